@@ -1,0 +1,40 @@
+# What every library, program, test and benchmark of this tree is built with.
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+include_directories(${CMAKE_SOURCE_DIR}/src)
+add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # g++ 12 sees these where there are none, once it has inlined std::expected, std::string and std::vector.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread
+                        -Wno-array-bounds -Wno-free-nonheap-object)
+endif()
+if(KELDO_SANITIZE)
+    add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=all)
+    add_link_options(-fsanitize=address,undefined)
+    add_compile_definitions(_GLIBCXX_ASSERTIONS)
+endif()
+if(KELDO_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
+# keldo_library(NAME LIBRARY...): the library of this folder, made of all its sources, calling the libraries named.
+function(keldo_library name)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+    list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PUBLIC ${ARGN})
+endfunction()
+
+# keldo_program(NAME LIBRARY...): the program whose main.cpp stands in this folder.
+function(keldo_program name)
+    add_executable(${name} main.cpp)
+    target_link_libraries(${name} PRIVATE ${ARGN})
+endfunction()

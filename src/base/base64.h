@@ -1,0 +1,19 @@
+#pragma once
+
+#include "base/bytes.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace base
+{
+
+// The standard alphabet, padded.
+std::string base64(ByteView bytes);
+
+// Reads the standard alphabet with any number of '=' behind it, none included. Bits left over in a short last group are
+// ignored; every other character, white space too, refuses the text.
+std::optional<Bytes> unbase64(std::string_view text);
+
+} // namespace base

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+namespace base::log
+{
+
+enum class Level { Error, Warn, Info, Debug, Trace };
+
+// Receives every event; without one, events cost a comparison and go nowhere.
+using Sink = void (*)(Level level, std::string_view message);
+
+void set_sink(Sink sink);
+bool enabled();
+void write(Level level, std::string_view message);
+
+} // namespace base::log

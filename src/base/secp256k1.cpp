@@ -1,0 +1,105 @@
+#include "base/secp256k1.h"
+
+#include <secp256k1.h>
+#include <secp256k1_recovery.h>
+
+namespace base::secp256k1
+{
+namespace
+{
+
+const secp256k1_context* context()
+{
+    static const secp256k1_context* const created = secp256k1_context_create(SECP256K1_CONTEXT_NONE);
+    return created;
+}
+
+std::optional<secp256k1_pubkey> parse(ByteView bytes)
+{
+    secp256k1_pubkey key;
+    // The hybrid form (06, 07) that the library also takes is no key in any format of ours.
+    const bool known_form = (bytes.size() == 33) || (bytes.size() == 65 && bytes[0] == 4);
+    if (!known_form || secp256k1_ec_pubkey_parse(context(), &key, bytes.data(), bytes.size()) != 1)
+        return std::nullopt;
+    return key;
+}
+
+template<std::size_t N>
+ByteArray<N> serialize(const secp256k1_pubkey& key)
+{
+    ByteArray<N> out;
+    std::size_t size = N;
+    secp256k1_ec_pubkey_serialize(context(), out.data(), &size, &key,
+                                  N == 33 ? SECP256K1_EC_COMPRESSED : SECP256K1_EC_UNCOMPRESSED);
+    return out;
+}
+
+} // namespace
+
+std::optional<UncompressedKey> parse_public_key(ByteView bytes)
+{
+    const auto key = parse(bytes);
+    return key ? std::optional(serialize<65>(*key)) : std::nullopt;
+}
+
+std::optional<CompressedKey> compress(ByteView bytes)
+{
+    const auto key = parse(bytes);
+    return key ? std::optional(serialize<33>(*key)) : std::nullopt;
+}
+
+std::optional<CompressedKey> public_key(const Secret<32>& secret)
+{
+    secp256k1_pubkey key;
+    if (secp256k1_ec_pubkey_create(context(), &key, secret.data()) != 1)
+        return std::nullopt;
+    return serialize<33>(key);
+}
+
+std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest& digest)
+{
+    secp256k1_ecdsa_recoverable_signature signature;
+    if (secp256k1_ecdsa_sign_recoverable(context(), &signature, digest.data(), secret.data(), nullptr, nullptr) != 1)
+        return std::nullopt;
+    RecoverableSignature out;
+    secp256k1_ecdsa_recoverable_signature_serialize_compact(context(), out.signature.data(), &out.recovery_id,
+                                                            &signature);
+    return out;
+}
+
+bool verify(const CompactSignature& signature, const Digest& digest, ByteView key)
+{
+    secp256k1_ecdsa_signature parsed;
+    const auto point = parse(key);
+    return point && secp256k1_ecdsa_signature_parse_compact(context(), &parsed, signature.data()) == 1 &&
+           secp256k1_ecdsa_verify(context(), &parsed, digest.data(), &*point) == 1;
+}
+
+bool is_low_s(const CompactSignature& signature)
+{
+    secp256k1_ecdsa_signature parsed;
+    return secp256k1_ecdsa_signature_parse_compact(context(), &parsed, signature.data()) == 1 &&
+           secp256k1_ecdsa_signature_normalize(context(), nullptr, &parsed) == 0;
+}
+
+std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest)
+{
+    secp256k1_ecdsa_recoverable_signature parsed;
+    secp256k1_pubkey key;
+    if (signature.recovery_id < 0 || signature.recovery_id > 3 ||
+        secp256k1_ecdsa_recoverable_signature_parse_compact(context(), &parsed, signature.signature.data(),
+                                                            signature.recovery_id) != 1 ||
+        secp256k1_ecdsa_recover(context(), &key, &parsed, digest.data()) != 1)
+        return std::nullopt;
+    const auto recovered = serialize<65>(key);
+    if (!verify(signature.signature, digest, recovered))
+        return std::nullopt;
+    return recovered;
+}
+
+ByteArray<20> ethereum_address(const UncompressedKey& key)
+{
+    return to_array<20>(ByteView(keccak256(ByteView(key).subspan(1))).last(20));
+}
+
+} // namespace base::secp256k1

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "base/hash.h"
+#include "base/secret.h"
+
+#include <optional>
+
+// The secp256k1 curve: what Bitcoin, Zcash, Ethereum, Cosmos and Tron keys are made of.
+namespace base::secp256k1
+{
+
+using CompressedKey = ByteArray<33>;
+using UncompressedKey = ByteArray<65>;  // 04, then x and y
+using CompactSignature = ByteArray<64>; // r, then s, big-endian
+
+struct RecoverableSignature {
+    CompactSignature signature;
+    int recovery_id = 0; // 0 to 3
+};
+
+// Reads a compressed or uncompressed point of the curve; nothing for any other bytes.
+std::optional<UncompressedKey> parse_public_key(ByteView bytes);
+std::optional<CompressedKey> compress(ByteView key);
+
+// Nothing when the secret is zero or not below the group's order.
+std::optional<CompressedKey> public_key(const Secret<32>& secret);
+std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest& digest);
+
+// Only a signature with a low s verifies.
+bool verify(const CompactSignature& signature, const Digest& digest, ByteView key);
+bool is_low_s(const CompactSignature& signature);
+
+// The key that made a signature over a digest; it has been verified against that key.
+std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest);
+
+// The last 20 bytes of the key's Keccak hash: the account that Ethereum and its kin derive from a key.
+ByteArray<20> ethereum_address(const UncompressedKey& key);
+
+} // namespace base::secp256k1

@@ -1,0 +1,130 @@
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace base
+{
+namespace
+{
+
+// The length of the well-formed character at the start of a text, or 0.
+std::size_t character_length(std::string_view text)
+{
+    const auto at = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
+    const auto follows = [&](std::size_t i, unsigned low = 0x80, unsigned high = 0xbf) {
+        return i < text.size() && at(i) >= low && at(i) <= high;
+    };
+    const unsigned first = at(0);
+    if (first < 0x80)
+        return 1;
+    if (first >= 0xc2 && first <= 0xdf)
+        return follows(1) ? 2 : 0;
+    // The second byte's bounds keep out overlong forms, surrogates and what lies above U+10FFFF.
+    if (first >= 0xe0 && first <= 0xef)
+        return follows(1, first == 0xe0 ? 0xa0 : 0x80, first == 0xed ? 0x9f : 0xbf) && follows(2) ? 3 : 0;
+    if (first >= 0xf0 && first <= 0xf4)
+        return follows(1, first == 0xf0 ? 0x90 : 0x80, first == 0xf4 ? 0x8f : 0xbf) && follows(2) && follows(3) ? 4 : 0;
+    return 0;
+}
+
+bool is_whitespace(char32_t c)
+{
+    return (c >= 9 && c <= 13) || c == ' ' || c == 0x85 || c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) ||
+           c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f || c == 0x3000;
+}
+
+} // namespace
+
+bool is_utf8(std::string_view text)
+{
+    while (!text.empty()) {
+        const auto length = character_length(text);
+        if (length == 0)
+            return false;
+        text.remove_prefix(length);
+    }
+    return true;
+}
+
+char32_t take_character(std::string_view& text)
+{
+    const auto length = std::max<std::size_t>(1, character_length(text));
+    char32_t character = static_cast<unsigned char>(text[0]);
+    if (length > 1) {
+        character &= 0x7fU >> length;
+        for (std::size_t i = 1; i < length; ++i)
+            character = (character << 6) | (static_cast<unsigned char>(text[i]) & 0x3fU);
+    }
+    text.remove_prefix(length);
+    return character;
+}
+
+void append_utf8(std::string& out, char32_t c)
+{
+    const auto tail = [&](int shift) { out += static_cast<char>(0x80 | ((c >> shift) & 0x3f)); };
+    if (c < 0x80) {
+        out += static_cast<char>(c);
+    } else if (c < 0x800) {
+        out += static_cast<char>(0xc0 | (c >> 6));
+        tail(0);
+    } else if (c < 0x10000) {
+        out += static_cast<char>(0xe0 | (c >> 12));
+        tail(6);
+        tail(0);
+    } else {
+        out += static_cast<char>(0xf0 | (c >> 18));
+        tail(12);
+        tail(6);
+        tail(0);
+    }
+}
+
+std::vector<std::string_view> split_whitespace(std::string_view text)
+{
+    std::vector<std::string_view> pieces;
+    const char* start = nullptr;
+    while (!text.empty()) {
+        const char* here = text.data();
+        const bool space = is_whitespace(take_character(text));
+        if (!space && start == nullptr)
+            start = here;
+        if (space && start != nullptr) {
+            pieces.emplace_back(start, static_cast<std::size_t>(here - start));
+            start = nullptr;
+        }
+    }
+    if (start != nullptr)
+        pieces.emplace_back(start, static_cast<std::size_t>(text.data() - start));
+    return pieces;
+}
+
+std::string_view trim(std::string_view text)
+{
+    const auto pieces = split_whitespace(text);
+    if (pieces.empty())
+        return {};
+    const char* end = pieces.back().data() + pieces.back().size();
+    return {pieces.front().data(), static_cast<std::size_t>(end - pieces.front().data())};
+}
+
+bool is_control_or_bidi(char32_t c)
+{
+    return c < 0x20 || (c >= 0x7f && c <= 0x9f) || c == 0x61c || c == 0x200e || c == 0x200f ||
+           (c >= 0x2028 && c <= 0x202e) || (c >= 0x2066 && c <= 0x2069);
+}
+
+std::string neutralize(std::string_view text, std::size_t max_bytes)
+{
+    std::string out;
+    while (!text.empty()) {
+        const char32_t character = take_character(text);
+        std::string encoded;
+        append_utf8(encoded, is_control_or_bidi(character) ? U'\ufffd' : character);
+        if (encoded.size() > max_bytes - out.size())
+            break;
+        out += encoded;
+    }
+    return out;
+}
+
+} // namespace base

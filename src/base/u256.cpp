@@ -1,0 +1,44 @@
+#include "base/u256.h"
+
+#include <algorithm>
+
+namespace base
+{
+
+U256 u256_from_big_endian(ByteView bytes)
+{
+    U256 value;
+    boost::multiprecision::import_bits(value, bytes.begin(), bytes.end());
+    return value;
+}
+
+ByteArray<32> big_endian(const U256& value)
+{
+    ByteArray<32> out{};
+    ByteArray<32> significant{};
+    const auto end = boost::multiprecision::export_bits(value, significant.begin(), 8);
+    std::copy_backward(significant.begin(), end, out.end());
+    return out;
+}
+
+std::string decimal(const U256& value)
+{
+    return value.str();
+}
+
+std::optional<U256> u256_from_decimal(std::string_view digits)
+{
+    if (digits.empty() || !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
+        return std::nullopt;
+    digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
+    if (digits.size() > 78)
+        return std::nullopt;
+    boost::multiprecision::uint512_t wide = 0;
+    for (const char c : digits)
+        wide = wide * 10 + static_cast<unsigned>(c - '0');
+    if ((wide >> 256) != 0)
+        return std::nullopt;
+    return static_cast<U256>(wide);
+}
+
+} // namespace base

@@ -1,0 +1,83 @@
+#include "keldo_wire/urtypes/fields.h"
+
+#include <algorithm>
+
+namespace keldo_wire::urtypes
+{
+namespace
+{
+
+constexpr std::uint64_t uuid_tag = 37;
+
+template<class T>
+Result<T> take(cbor::Value& value, std::string_view refusal)
+{
+    T* const content = value.as<T>();
+    if (content == nullptr)
+        return refuse(Kind::Cbor, refusal);
+    return std::move(*content);
+}
+
+} // namespace
+
+Result<Fields> Fields::read(base::ByteView body, Keys allowed)
+{
+    return of(TRY(cbor::decode(body)), allowed);
+}
+
+Result<Fields> Fields::of(cbor::Value&& value, Keys allowed)
+{
+    auto entries = TRY(take<cbor::Map>(value, "expected map"));
+    for (const auto& entry : entries) {
+        const auto* const key = entry.key.as<cbor::Unsigned>();
+        if (key == nullptr || !allowed.contains(key->value))
+            return refuse(Kind::Cbor, "unexpected map key");
+    }
+    return Fields(std::move(entries));
+}
+
+cbor::Value* Fields::find(std::uint64_t key)
+{
+    const auto entry = std::ranges::find(entries_, cbor::Value(cbor::Unsigned{key}), &cbor::Entry::key);
+    return entry == entries_.end() ? nullptr : &entry->value;
+}
+
+Result<std::uint64_t> unsigned_integer(cbor::Value&& value)
+{
+    return TRY(take<cbor::Unsigned>(value, "expected unsigned integer")).value;
+}
+
+Result<base::Bytes> bytes(cbor::Value&& value)
+{
+    return take<cbor::Bytes>(value, "expected byte string");
+}
+
+Result<std::string> text(cbor::Value&& value)
+{
+    return take<cbor::Text>(value, "expected text");
+}
+
+Result<cbor::Array> array(cbor::Value&& value)
+{
+    return take<cbor::Array>(value, "expected array");
+}
+
+Result<RequestId> request_id(cbor::Value&& value)
+{
+    auto* const tag = value.as<cbor::Tag>();
+    if (tag == nullptr || tag->number() != uuid_tag)
+        return refuse(Kind::Cbor, "expected tag 37 UUID");
+    return exactly<16>("UUID must be 16 bytes")(std::move(tag->inner()));
+}
+
+cbor::Value uuid_value(const RequestId& id)
+{
+    return cbor::Tag(uuid_tag, base::copy(id));
+}
+
+std::optional<cbor::Value> uuid_value(const std::optional<RequestId>& id)
+{
+    return id ? std::optional(uuid_value(*id)) : std::nullopt;
+}
+
+} // namespace keldo_wire::urtypes

@@ -1,0 +1,176 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "keldo_wire/cbor.h"
+
+#include <concepts>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+// How every record is read and written: a map with small whole-number keys, and for each field a reader, which is a
+// function from a CBOR value to a Result. A reader may take the value's content, because nobody looks at it twice.
+namespace keldo_wire::urtypes
+{
+
+using RequestId = base::ByteArray<16>;
+
+// The keys that a record allows, each below 64.
+class Keys
+{
+public:
+    constexpr Keys(std::initializer_list<unsigned> allowed)
+    {
+        for (const auto key : allowed)
+            bits_ |= std::uint64_t{1} << key;
+    }
+    constexpr bool contains(std::uint64_t key) const { return key < 64 && ((bits_ >> key) & 1) != 0; }
+
+    static constexpr Keys range(unsigned first, unsigned last)
+    {
+        Keys keys{};
+        for (unsigned key = first; key <= last; ++key)
+            keys.bits_ |= std::uint64_t{1} << key;
+        return keys;
+    }
+
+private:
+    std::uint64_t bits_ = 0;
+};
+
+constexpr Keys keys(unsigned first, unsigned last)
+{
+    return Keys::range(first, last);
+}
+
+template<class Reader>
+using Read = typename std::invoke_result_t<Reader, cbor::Value&&>::value_type;
+
+// The fields of one record. Ask for them in the order in which they are examined: the first refusal is the record's.
+class Fields
+{
+public:
+    static Result<Fields> read(base::ByteView body, Keys allowed);
+    static Result<Fields> of(cbor::Value&& value, Keys allowed);
+
+    template<class Reader>
+    Result<std::optional<Read<Reader>>> optional(std::uint64_t key, Reader&& reader)
+    {
+        cbor::Value* const value = find(key);
+        if (value == nullptr)
+            return std::nullopt;
+        return TRY(reader(std::move(*value)));
+    }
+
+    template<class Reader>
+    Result<Read<Reader>> required(std::uint64_t key, Reader&& reader)
+    {
+        cbor::Value* const value = find(key);
+        if (value == nullptr)
+            return refuse(Kind::Cbor, "missing required key");
+        return reader(std::move(*value));
+    }
+
+private:
+    explicit Fields(cbor::Map&& entries) : entries_(std::move(entries)) {}
+    cbor::Value* find(std::uint64_t key);
+
+    cbor::Map entries_;
+};
+
+// Readers of single fields.
+Result<std::uint64_t> unsigned_integer(cbor::Value&& value);
+Result<base::Bytes> bytes(cbor::Value&& value);
+Result<std::string> text(cbor::Value&& value);
+Result<cbor::Array> array(cbor::Value&& value);
+Result<RequestId> request_id(cbor::Value&& value);
+
+// A byte string of N bytes; any other length is refused in the words given.
+template<std::size_t N>
+auto exactly(std::string_view refusal)
+{
+    return [refusal](cbor::Value&& value) -> Result<base::ByteArray<N>> {
+        const auto content = base::exact<N>(TRY(bytes(std::move(value))));
+        if (!content)
+            return refuse(Kind::Cbor, refusal);
+        return *content;
+    };
+}
+
+// A text of at most so many bytes.
+inline auto bounded_text(std::size_t max_bytes, std::string_view refusal)
+{
+    return [max_bytes, refusal](cbor::Value&& value) -> Result<std::string> {
+        auto content = TRY(text(std::move(value)));
+        if (content.size() > max_bytes)
+            return refuse(Kind::Cbor, refusal);
+        return content;
+    };
+}
+
+// An unsigned integer of at most `max`; a larger one is refused in the words given.
+template<std::unsigned_integral Int>
+auto at_most(Int max, std::string_view refusal)
+{
+    return [max, refusal](cbor::Value&& value) -> Result<Int> {
+        const auto number = TRY(unsigned_integer(std::move(value)));
+        if (number > max)
+            return refuse(Kind::Cbor, refusal);
+        return static_cast<Int>(number);
+    };
+}
+
+// An array whose items are read one after the other.
+template<class Reader>
+auto list_of(Reader reader)
+{
+    return [reader](cbor::Value&& value) -> Result<std::vector<Read<Reader>>> {
+        std::vector<Read<Reader>> items;
+        for (auto& item : TRY(array(std::move(value))))
+            items.push_back(TRY(reader(std::move(item))));
+        return items;
+    };
+}
+
+// Builds a record's map in the order of the calls; an absent optional field leaves no entry.
+class Writer
+{
+public:
+    template<class Content>
+    Writer& put(std::uint64_t key, Content&& content)
+    {
+        if constexpr (requires { content.has_value(); })
+            return content ? put(key, *content) : *this;
+        else
+            entries_.push_back({cbor::Unsigned{key}, value_of(std::forward<Content>(content))});
+        return *this;
+    }
+
+    cbor::Value value() { return std::move(entries_); }
+    base::Bytes encode() { return cbor::encode(value()); }
+
+private:
+    template<class Content>
+    static cbor::Value value_of(Content&& content)
+    {
+        if constexpr (std::unsigned_integral<std::remove_cvref_t<Content>> && !std::is_same_v<Content, bool>)
+            return cbor::Unsigned{content};
+        else if constexpr (std::is_constructible_v<cbor::Value, Content>)
+            return std::forward<Content>(content);
+        else if constexpr (std::is_convertible_v<Content, std::string_view>)
+            return cbor::Text(content);
+        else
+            return base::copy(content);
+    }
+
+    cbor::Map entries_;
+};
+
+cbor::Value uuid_value(const RequestId& id);
+std::optional<cbor::Value> uuid_value(const std::optional<RequestId>& id);
+
+} // namespace keldo_wire::urtypes
