@@ -293,7 +293,6 @@ void read_compressed(Polynomial& out, const std::uint8_t* in)
 
 constexpr std::size_t whole_size = 384;   // a polynomial with 12 bits a coefficient
 constexpr std::size_t rounded_size = 320; // with 10 bits
-constexpr std::size_t checked_size = 128; // with 4 bits
 
 void write_whole(std::uint8_t* out, Polynomial a)
 {
