@@ -64,10 +64,7 @@ Result<cbor::Array> array(cbor::Value&& value)
 
 Result<RequestId> request_id(cbor::Value&& value)
 {
-    auto* const tag = value.as<cbor::Tag>();
-    if (tag == nullptr || tag->number() != uuid_tag)
-        return refuse(Kind::Cbor, "expected tag 37 UUID");
-    return exactly<16>("UUID must be 16 bytes")(std::move(tag->inner()));
+    return tagged(uuid_tag, "expected tag 37 UUID", exactly<16>("UUID must be 16 bytes"))(std::move(value));
 }
 
 cbor::Value uuid_value(const RequestId& id)

@@ -148,6 +148,18 @@ auto list_of(Reader reader)
     };
 }
 
+// What a tag of this number holds; anything else is refused in the words given.
+template<class Reader>
+auto tagged(std::uint64_t number, std::string_view refusal, Reader reader)
+{
+    return [number, refusal, reader](cbor::Value&& value) -> Result<Read<Reader>> {
+        auto* const tag = value.as<cbor::Tag>();
+        if (tag == nullptr || tag->number() != number)
+            return refuse(Kind::Cbor, refusal);
+        return reader(std::move(tag->inner()));
+    };
+}
+
 // Builds a record's map in the order of the calls; an absent optional field leaves no entry.
 class Writer
 {
