@@ -4,6 +4,7 @@
 #include "base/secret.h"
 #include "keldo_wire/entropy.h"
 #include "keldo_wire/error.h"
+#include "keldo_wire/handshake/invite.h"
 #include "keldo_wire/handshake/sas.h"
 #include "keldo_wire/handshake/schedule.h"
 #include "keldo_wire/identity.h"

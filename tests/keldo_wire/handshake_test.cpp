@@ -249,4 +249,20 @@ TEST(SasCheck, JudgesWhatIsTyped)
     EXPECT_EQ(outcome({}), "Keldo shows no SAS words");
 }
 
+TEST(PairingInvite, ServesOneHandshake)
+{
+    const auto key = identity::StaticKey::from_seed({}).public_key();
+    Replay entropy(base::Bytes(64, 7));
+    EXPECT_EQ(PairingInvite::make(key, std::string(65, 'x'), entropy).error().message(),
+              "malformed: pairing name too long");
+
+    auto invite = PairingInvite::make(key, std::string(64, 'x'), entropy).value();
+    const auto shown = invite.qr().value();
+    EXPECT_EQ(shown.fingerprint, identity::fingerprint(key));
+    EXPECT_EQ(shown.to_cbor(), invite.qr().value().to_cbor());
+    EXPECT_TRUE(base::equal(invite.take_secret().value(), shown.psk));
+    EXPECT_EQ(invite.qr().error().message(), "pairing secret already used");
+    EXPECT_EQ(invite.take_secret().error().message(), "pairing secret already used");
+}
+
 } // namespace
