@@ -155,18 +155,11 @@ Result<Peer> PeerBook::find(std::string_view query) const
     return refuse(fmt::format("no pinned Keldo named {} (see `keldo-cli peers`)", query));
 }
 
-Result<void> PeerBook::check_name(std::string_view name, const Fingerprint* owner) const
-{
-    const auto named = std::ranges::find(peers_, name, &Peer::name);
-    if (named == peers_.end() || (owner != nullptr && named->identity.fingerprint() == *owner))
-        return {};
-    return refuse(fmt::format("the name {} is already used by another Keldo", name));
-}
-
 Result<void> PeerBook::pin(Peer peer)
 {
-    const auto fingerprint = peer.identity.fingerprint();
-    TRY(check_name(peer.name, &fingerprint));
+    const auto named = std::ranges::find(peers_, peer.name, &Peer::name);
+    if (named != peers_.end() && named->identity != peer.identity)
+        return refuse(fmt::format("the name {} is already used by another Keldo", peer.name));
     std::erase_if(peers_, [&](const Peer& other) { return other.identity == peer.identity; });
     peers_.push_back(std::move(peer));
     return {};
