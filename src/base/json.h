@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <expected>
 #include <string>
 #include <string_view>
@@ -13,10 +14,14 @@ namespace base::json
 using Value = nlohmann::ordered_json;
 
 // Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
-enum class Numbers { Whole, Any };
+enum class Numbers : std::uint8_t { Whole, Any };
 
-// Reads one JSON document strictly: no key twice in an object, at most 127 levels, nothing behind the value. A refusal
-// is the reason with its place, as in "expected value at line 1 column 5". The caller bounds the input.
-std::expected<Value, std::string> parse(std::string_view text, Numbers numbers = Numbers::Whole);
+// What becomes of an object that holds a key twice: it is refused, or the later value takes the earlier one's place.
+enum class Repeats : std::uint8_t { Refused, Replace };
+
+// Reads one JSON document: UTF-8, at most 127 levels, nothing behind the value. A refusal is the reason with its place,
+// as in "expected value at line 1 column 5". The work grows with the text; the caller bounds it.
+std::expected<Value, std::string> parse(std::string_view text, Numbers numbers = Numbers::Whole,
+                                        Repeats repeats = Repeats::Refused);
 
 } // namespace base::json
