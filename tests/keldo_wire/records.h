@@ -4,8 +4,11 @@
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/near.h"
 #include "keldo_wire/urtypes/post_quantum.h"
+#include "keldo_wire/urtypes/psbt.h"
 #include "keldo_wire/urtypes/solana.h"
+#include "keldo_wire/urtypes/sui.h"
 #include "keldo_wire/urtypes/tron.h"
+#include "keldo_wire/urtypes/zcash.h"
 
 #include <optional>
 #include <string_view>
@@ -27,12 +30,22 @@ keldo_wire::Result<std::optional<base::Bytes>> rewrite(base::ByteView body)
         return std::nullopt;
 }
 
+template<keldo_wire::qr::UrType::Member Type>
+keldo_wire::Result<std::optional<base::Bytes>> rewrite_psbt(base::ByteView body)
+{
+    return keldo_wire::urtypes::psbt_to_cbor(TRY(keldo_wire::urtypes::psbt_from_ur(Type, body)));
+}
+
 struct Record {
     std::string_view name;
     Rewrite rewrite;
 };
 
 inline constexpr Record records[] = {
+    {"crypto-psbt", rewrite_psbt<keldo_wire::qr::UrType::CryptoPsbt>},
+    {"psbt", rewrite_psbt<keldo_wire::qr::UrType::Psbt>},
+    {"zcash-pczt", rewrite<keldo_wire::urtypes::ZcashPczt>},
+    {"zcash-accounts", rewrite<keldo_wire::urtypes::ZcashAccounts>},
     {"eth-sign-request", rewrite<keldo_wire::urtypes::EthSignRequest>},
     {"eth-signature", rewrite<keldo_wire::urtypes::EthSignature>},
     {"sol-sign-request", rewrite<keldo_wire::urtypes::SolSignRequest>},
@@ -41,6 +54,8 @@ inline constexpr Record records[] = {
     {"near-signature", rewrite<keldo_wire::urtypes::NearSignature>},
     {"keldo-near-nep413-request", rewrite<keldo_wire::urtypes::NearNep413Request>},
     {"keldo-near-nep413-signature", rewrite<keldo_wire::urtypes::NearNep413Signature>},
+    {"sui-sign-request", rewrite<keldo_wire::urtypes::SuiSignRequest>},
+    {"sui-signature", rewrite<keldo_wire::urtypes::SuiSignature>},
     {"cosmos-sign-request", rewrite<keldo_wire::urtypes::CosmosSignRequest>},
     {"cosmos-signature", rewrite<keldo_wire::urtypes::CosmosSignature>},
     {"tron-sign-request", rewrite<keldo_wire::urtypes::TronSignRequest>},

@@ -77,6 +77,17 @@ TEST(Records, RefuseWhatTheTableOfTheirFieldsRefuses)
         std::string_view refusal;
     };
     const Case cases[] = {
+        {"psbt", "the other type's tag",
+         "d90136"
+         "4570736274ff",
+         "PSBT tag does not match the UR type"},
+        {"crypto-psbt", "a text in its tag", "d9013660", "expected byte string"},
+        {"crypto-psbt", "half the magic", "4470736274", "missing PSBT magic"},
+        {"zcash-pczt", "nothing in it", "a10140", "missing PCZT magic"},
+        {"zcash-pczt", "a second key", "a2014002f6", "unexpected map key"},
+        {"zcash-accounts", "an account without its tag", "a201400281a201600200", "expected tag 49203 UFVK"},
+        {"zcash-accounts", "account 2^32", "a201400281d9c033a20160021b0000000100000000", "account index"},
+
         {"sol-sign-request", "an id of 15 bytes and no data", "a101" + short_id, "UUID must be 16 bytes"},
         {"sol-sign-request", "no sign type", "a2024003" + path, "missing required key"},
         {"sol-sign-request", "sign type 0", "a3024003" + path + "0600", "unknown sol sign type"},
@@ -98,6 +109,14 @@ TEST(Records, RefuseWhatTheTableOfTheirFieldsRefuses)
          "a403" + blob(32) + "01" + id + "0260047841" + repeat("c3bc", 32) + "61", "NEP-413 recipient too long"},
         {"keldo-near-nep413-signature", "a key of 33 bytes", "a301" + id + "02" + blob(64) + "03" + blob(33),
          "NEP-413 public key must be 32 bytes"},
+
+        {"sui-sign-request", "a path outside a list", "a2024003" + path, "expected keypath array"},
+        {"sui-sign-request", "no path", "a202400380", "no derivation path"},
+        {"sui-sign-request", "an address outside a list", "a302400381" + path + "0440", "expected array"},
+        {"sui-signature", "65 bytes", "a102" + blob(65), "sui signature length"},
+        {"sui-signature", "a flag before an Ed25519 key", "a202" + blob(64) + "03" + blob(33, "00"),
+         "sui public key encoding"},
+        {"sui-signature", "a key off the curve", "a202" + blob(64) + "03" + blob(33, "03"), "sui public key encoding"},
 
         {"cosmos-sign-request", "data type 5", "a202400305", "unknown cosmos data type"},
         {"cosmos-sign-request", "a path outside a list", "a30240030104" + path, "expected keypath array"},
@@ -121,8 +140,29 @@ TEST(Records, RefuseWhatTheTableOfTheirFieldsRefuses)
         SCOPED_TRACE(fmt::format("{}: {}", record, name));
         const auto written = reader_of(record)(unhex(hex));
         ASSERT_FALSE(written);
-        EXPECT_EQ(written.error(), (Error{Kind::Cbor, refusal}));
+        EXPECT_EQ(written.error().message(), fmt::format("CBOR: {}", refusal));
     }
+}
+
+TEST(Psbt, IsReadFromTheTagOfItsOwnType)
+{
+    using enum qr::UrType::Member;
+    const auto psbt = unhex("70736274ff00");
+    EXPECT_EQ(urtypes::psbt_from_ur(CryptoPsbt, unhex("d901364670736274ff00")), psbt);
+    EXPECT_EQ(urtypes::psbt_from_ur(Psbt, unhex("d99d764670736274ff00")), psbt);
+    EXPECT_EQ(urtypes::psbt_from_ur(ZcashPczt, {}).error().message(), "CBOR: not a PSBT UR type");
+}
+
+TEST(ZcashPczt, OfTheLargestSizeFillsAnEnvelope)
+{
+    urtypes::ZcashPczt record{base::copy(base::bytes_of("PCZT"))};
+    record.pczt.resize(urtypes::ZcashPczt::max_size);
+    const auto body = record.to_cbor();
+    EXPECT_EQ(body.size(), envelope::max_body);
+    EXPECT_TRUE(urtypes::ZcashPczt::from_cbor(body));
+
+    record.pczt.push_back(0);
+    EXPECT_EQ(urtypes::ZcashPczt::from_cbor(record.to_cbor()).error().message(), "size limit exceeded: PCZT");
 }
 
 TEST(Records, RefuseEveryBodyThatIsCutShort)

@@ -14,7 +14,24 @@ const path = (...numbers) => new Tag(304, map({ 1: numbers.flatMap((n) => [Math.
 const evm = path(-44, -60, -0, 0, 7);
 const marked = new Tag(304, map({ 1: [44, true, 501, true], 2: 0xdeadbeef, 3: 2 }));
 
+const p256 = Buffer.from("036b17d1f2e12c4247f8bce6e563a440f277037d812deb33a0f4a13945d898c296", "hex"); // the base point
+
 const records = {
+  "crypto-psbt": [from("psbt\xff", 300)],
+  psbt: [from("psbt\xff")],
+  "zcash-pczt": [{ 1: from("PCZT", 300) }, { 1: from("PCZT") }],
+  "zcash-accounts": [
+    {
+      1: bytes(32),
+      2: [new Tag(49203, map({ 1: "uview1abc", 2: 2 ** 32 - 1, 3: "Savings" })), new Tag(49203, map({ 1: "", 2: 0 }))],
+    },
+    { 1: bytes(0), 2: [] },
+  ],
+  "sui-sign-request": [
+    { 1: id, 2: bytes(70), 3: [path(-44, -784), marked], 4: [bytes(32), bytes(0)], 5: "origin" },
+    { 2: bytes(0), 3: [path()], 4: [] },
+  ],
+  "sui-signature": [{ 1: id, 2: bytes(64), 3: new Uint8Array(p256) }, { 2: bytes(64), 3: bytes(32) }],
   "eth-sign-request": [
     { 1: id, 2: bytes(40), 3: 4, 4: 2n ** 64n - 1n, 5: evm, 6: bytes(20), 7: "https://app.example" },
     { 2: bytes(0), 3: 1, 5: path() },
@@ -53,4 +70,4 @@ const records = {
 };
 
 for (const [name, bodies] of Object.entries(records))
-  bodies.forEach((body, i) => writeFileSync(`${target}/${name}${i ? ".least" : ""}`, encode(map(body))));
+  bodies.forEach((body, i) => writeFileSync(`${target}/${name}${i ? ".least" : ""}`, encode(body instanceof Uint8Array ? body : map(body))));
