@@ -82,6 +82,13 @@ bool is_low_s(const CompactSignature& signature)
            secp256k1_ecdsa_signature_normalize(context(), nullptr, &parsed) == 0;
 }
 
+bool has_valid_scalars(const CompactSignature& signature)
+{
+    // A secret key's range is the same.
+    return secp256k1_ec_seckey_verify(context(), signature.data()) == 1 &&
+           secp256k1_ec_seckey_verify(context(), signature.data() + 32) == 1;
+}
+
 std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest)
 {
     secp256k1_ecdsa_recoverable_signature parsed;

@@ -31,6 +31,9 @@ std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest&
 bool verify(const CompactSignature& signature, const Digest& digest, ByteView key);
 bool is_low_s(const CompactSignature& signature);
 
+// Whether r and s are both numbers that a signature can have: neither zero nor as large as the group's order.
+bool has_valid_scalars(const CompactSignature& signature);
+
 // The key that made a signature over a digest; it has been verified against that key.
 std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest);
 
