@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <expected>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -12,11 +14,39 @@ namespace base::json
 // Objects keep their members in the order in which they stand in the text.
 using Value = nlohmann::ordered_json;
 
-// Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
-enum class Numbers { Whole, Any };
+// Holds a value by value where its type is only declared, so that a header needs no more than this one.
+class Boxed
+{
+public:
+    Boxed();
+    Boxed(Value value);
+    Boxed(const Boxed& other);
+    Boxed(Boxed&& other) noexcept;
+    Boxed& operator=(Boxed other) noexcept;
+    ~Boxed();
 
-// Reads one JSON document strictly: no key twice in an object, at most 127 levels, nothing behind the value. A refusal
-// is the reason with its place, as in "expected value at line 1 column 5". The caller bounds the input.
-std::expected<Value, std::string> parse(std::string_view text, Numbers numbers = Numbers::Whole);
+    Value& operator*() { return *value_; }
+    const Value& operator*() const { return *value_; }
+
+    // The order of an object's keys makes no difference; the kind of a number does.
+    bool operator==(const Boxed& other) const;
+
+private:
+    std::unique_ptr<Value> value_;
+};
+
+// The table of a record's fields; see base/json_record.h.
+struct Record;
+
+// Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
+enum class Numbers : std::uint8_t { Whole, Any };
+
+// What becomes of an object that holds a key twice: it is refused, or the later value takes the earlier one's place.
+enum class Repeats : std::uint8_t { Refused, Replace };
+
+// Reads one JSON document: UTF-8, at most 127 levels, nothing behind the value. A refusal is the reason with its place,
+// as in "expected value at line 1 column 5". The work grows with the text; the caller bounds it.
+std::expected<Value, std::string> parse(std::string_view text, Numbers numbers = Numbers::Whole,
+                                        Repeats repeats = Repeats::Refused);
 
 } // namespace base::json
