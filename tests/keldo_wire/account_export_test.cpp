@@ -1,5 +1,5 @@
 #include "keldo_wire/account_export.h"
-#include "keldo_wire/cbor.h"
+#include "tests/keldo_wire/edit.h"
 #include "tests/support.h"
 
 #include <functional>
@@ -10,7 +10,12 @@
 using namespace keldo_wire;
 using account_export::AccountExport;
 using account_export::ExportScope;
-using cbor::Value;
+using test::add;
+using test::at;
+using test::message;
+using test::number;
+using test::remove;
+using test::Value;
 
 namespace
 {
@@ -42,43 +47,6 @@ std::string viewing_key(std::string_view name)
     throw std::invalid_argument("no viewing key named " + std::string(name));
 }
 
-Value& untagged(Value& value)
-{
-    auto* const tag = value.as<cbor::Tag>();
-    return tag == nullptr ? value : untagged(tag->inner());
-}
-
-// The value that stands in a record under a path of keys; tags on the way are looked through.
-Value& at(Value& record, std::initializer_list<std::uint64_t> keys)
-{
-    Value* value = &record;
-    for (const auto key : keys) {
-        value = &untagged(*value);
-        if (auto* const items = value->as<cbor::Array>())
-            value = &items->at(key);
-        else
-            value = &std::ranges::find(*value->as<cbor::Map>(), Value(cbor::Unsigned{key}), &cbor::Entry::key)->value;
-    }
-    return *value;
-}
-
-void remove(Value& record, std::uint64_t key)
-{
-    std::erase_if(*untagged(record).as<cbor::Map>(),
-                  [&](const auto& entry) { return entry.key == Value(cbor::Unsigned{key}); });
-}
-
-Value number(std::uint64_t value)
-{
-    return cbor::Unsigned{value};
-}
-
-template<class Outcome>
-std::string message(const Outcome& outcome)
-{
-    return outcome ? "accepted" : outcome.error().message();
-}
-
 const std::string bitcoin = "bitcoin m/84'/0'/3'/0/7";
 const std::string address_only = "bitcoin m/49'/0'/0'/0/1";
 const std::string testnet = "bitcoin m/86'/1'/0'/0/0";
@@ -108,15 +76,14 @@ TEST(AccountExport, RefusesARecordInTheOrderOfItsChecks)
     };
     const Case cases[] = {
         {"array", [](Value& v) { v = cbor::Array(); }, "CBOR: expected account map"},
-        {"key 14", [](Value& v) { v.as<cbor::Map>()->push_back({number(14), number(0)}); },
-         "CBOR: unknown account field"},
+        {"key 14", [](Value& v) { add(v, number(14), number(0)); }, "CBOR: unknown account field"},
         {"no key scheme", [](Value& v) { remove(v, 13); }, "CBOR: missing account field"},
         {"version as text", [](Value& v) { at(v, {1}) = cbor::Text("1"); }, "CBOR: expected unsigned account field"},
         {"version 2", [](Value& v) { at(v, {1}) = number(2); }, "CBOR: unsupported account export version"},
         {"scope 2", [](Value& v) { at(v, {2}) = number(2), at(v, {3}) = number(0); }, "CBOR: invalid export scope"},
         {"body before chain", [](Value& v) { at(v, {12, 1}) = cbor::Text("x"), at(v, {3}) = number(0); },
          "UR: unknown type"},
-        {"body with a third field", [](Value& v) { at(v, {12}).as<cbor::Map>()->push_back({number(3), number(0)}); },
+        {"body with a third field", [](Value& v) { add(at(v, {12}), number(3), number(0)); },
          "CBOR: unknown account field"},
         {"chain as number", [](Value& v) { at(v, {3}) = number(0); }, "CBOR: expected text account field"},
         {"network as number", [](Value& v) { at(v, {4}) = number(0); }, "CBOR: expected bool account field"},
@@ -216,7 +183,7 @@ TEST(AccountExport, RefusesAWatchOnlyBodyOfAnotherAccount)
         {"no coin", ethereum, [](Value& v) { remove(v, 5); }, "watch-only coin or network mismatch"},
         {"no chain code", ethereum, [](Value& v) { remove(v, 4); }, "fixed watch-only key mismatch"},
         {"another key", ethereum, [](Value& v) { at(v, {3}) = cbor::Bytes(33, 2); }, "fixed watch-only key mismatch"},
-        {"a chain code", solana, [](Value& v) { v.as<cbor::Map>()->push_back({number(4), cbor::Bytes(32)}); },
+        {"a chain code", solana, [](Value& v) { add(v, number(4), cbor::Bytes(32)); },
          "ed25519 watch-only key mismatch"},
 
         {"another key", post_quantum, [](Value& v) { at(v, {2}) = cbor::Bytes(1952); },

@@ -1,6 +1,8 @@
-// Makes accounts.json, independently of this system's own code:
-//   npm install cbor2@2 @noble/curves @noble/hashes @scure/base @scure/bip32 && node accounts.mjs > accounts.json
+// Makes accounts.json, and the records of accounts in records/, independently of this system's own code. Run it in a
+// folder of its own:
+//   npm install cbor2@2 @noble/curves @noble/hashes @scure/base @scure/bip32 && cp .../accounts.mjs . && node accounts.mjs TARGET
 import { createHash } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { weierstrass } from '@noble/curves/abstract/weierstrass.js';
 import { jubjub } from '@noble/curves/misc.js';
 import { blake2b } from '@noble/hashes/blake2.js';
@@ -199,5 +201,20 @@ const exports = [
     };
 });
 
+const body = (name) => Buffer.from(exports.find((row) => row.name === name).body, 'hex');
+const address = "bitcoin m/49'/0'/0'/0/1";
+const entries = [address, "tron m/44'/195'/0'/0/1", "sui m/74'/784'/1'/0/0"].map((name) => new Uint8Array(body(name)));
+const metadata = [{ 1: 'Grüße 👋' }, {}, { 1: 'Savings', 2: 'Family', 3: '0123456789abcdef'.repeat(2) }];
+
+const target = process.argv[2];
 const transparent_key = { key: hex(zcash.key.publicKey), chain_code: hex(zcash.key.chainCode) };
-console.log(JSON.stringify({ exports, transparent_key, viewing_keys }, null, 1));
+writeFileSync(`${target}/accounts.json`, JSON.stringify({ exports, transparent_key, viewing_keys }, null, 1) + '\n');
+const records = {
+    'crypto-account': cbor(descriptor(409, taproot, { coin: 0, network: 1, name: 'Savings' })),
+    'crypto-hdkey': cbor(hdKey("m/44'/501'/2'/0'", { key: ed25519, coin: 501 })),
+    'keldo-account-export': body("bitcoin m/86'/1'/0'/0/0"),
+    'keldo-account-export.least': body(address),
+    'keldo-address-sync': cbor(map({ 1: 2, 2: entries, 3: metadata.map(map) })),
+    'keldo-address-sync.1': cbor(map({ 1: 1, 2: entries })),
+};
+for (const [name, content] of Object.entries(records)) writeFileSync(`${target}/records/${name}`, content);
