@@ -2,6 +2,7 @@
 
 #include "keldo_wire/account_export.h"
 #include "keldo_wire/account_sync.h"
+#include "keldo_wire/envelope.h"
 #include "keldo_wire/urtypes/account.h"
 #include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
@@ -39,12 +40,20 @@ keldo_wire::Result<std::optional<base::Bytes>> rewrite_psbt(base::ByteView body)
     return keldo_wire::urtypes::psbt_to_cbor(TRY(keldo_wire::urtypes::psbt_from_ur(Type, body)));
 }
 
+inline keldo_wire::Result<std::optional<base::Bytes>> rewrite_envelope(base::ByteView input)
+{
+    const auto reply = TRY(keldo_wire::envelope::decode_any(input));
+    const auto* const payload = std::get_if<keldo_wire::envelope::Payload>(&reply);
+    return payload == nullptr ? std::nullopt : std::optional(payload->encode());
+}
+
 struct Record {
     std::string_view name;
     Rewrite rewrite;
 };
 
 inline constexpr Record records[] = {
+    {"envelope", rewrite_envelope},
     {"crypto-psbt", rewrite_psbt<keldo_wire::qr::UrType::CryptoPsbt>},
     {"psbt", rewrite_psbt<keldo_wire::qr::UrType::Psbt>},
     {"zcash-pczt", rewrite<keldo_wire::urtypes::ZcashPczt>},

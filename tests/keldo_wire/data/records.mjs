@@ -17,6 +17,10 @@ const marked = new Tag(304, map({ 1: [44, true, 501, true], 2: 0xdeadbeef, 3: 2 
 const p256 = Buffer.from("036b17d1f2e12c4247f8bce6e563a440f277037d812deb33a0f4a13945d898c296", "hex"); // the base point
 
 const records = {
+  envelope: [
+    { 1: 1, 2: "eth-signature", 3: bytes(70), 4: bytes(16) },
+    { 1: 1, 2: "keldo-refusal", 4: bytes(16), 5: 2, 6: "declined" },
+  ],
   "crypto-psbt": [from("psbt\xff", 300)],
   psbt: [from("psbt\xff")],
   "zcash-pczt": [{ 1: from("PCZT", 300) }, { 1: from("PCZT") }],
