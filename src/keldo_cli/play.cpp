@@ -1,6 +1,7 @@
 #include "keldo_cli/play.h"
 
 #include "base/text.h"
+#include "keldo_cli/console.h"
 #include "keldo_cli/files.h"
 #include "keldo_cli/qrcode.h"
 #include "keldo_cli/render.h"
@@ -9,7 +10,6 @@
 #include <charconv>
 #include <chrono>
 #include <csignal>
-#include <cstdio>
 #include <fstream>
 #include <thread>
 
@@ -20,8 +20,6 @@ namespace keldo_cli
 {
 namespace
 {
-
-using std::filesystem::path;
 
 // Puts off what would end or stop the process, so that a terminal is never left in the middle of a coloured line. A
 // pipe whose reader is stuck must not keep the process alive, so signals reach it there.
@@ -53,9 +51,7 @@ private:
 Outcome<void> print(std::string_view text)
 {
     const WholeFrame whole;
-    if (std::fwrite(text.data(), 1, text.size(), stdout) != text.size() || std::fflush(stdout) != 0)
-        return std::unexpected(Failure(error::Io::last()));
-    return {};
+    return console::print(text);
 }
 
 // What stands behind the first such character; empty when there is none.
@@ -82,7 +78,7 @@ std::uint64_t frames_of_a_pass(std::string_view part)
     return frames;
 }
 
-Outcome<void> create_folder(const path& folder)
+Outcome<void> create_folder(const Path& folder)
 {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
@@ -91,7 +87,7 @@ Outcome<void> create_folder(const path& folder)
     return {};
 }
 
-Outcome<void> write_picture(const path& file, base::ByteView png)
+Outcome<void> write_picture(const Path& file, base::ByteView png)
 {
     std::ofstream out(file, std::ios::binary);
     out.write(reinterpret_cast<const char*>(png.data()), static_cast<std::streamsize>(png.size()));
@@ -102,7 +98,7 @@ Outcome<void> write_picture(const path& file, base::ByteView png)
 }
 
 // Whoever sees an invitation can pair in the phone's place, so its picture is for nobody else on this machine.
-Outcome<void> write_private_picture(const path& file, base::ByteView png)
+Outcome<void> write_private_picture(const Path& file, base::ByteView png)
 {
     const auto written = files::write(file, png, files::Existing::Replace);
     if (!written)
@@ -110,7 +106,7 @@ Outcome<void> write_private_picture(const path& file, base::ByteView png)
     return {};
 }
 
-Outcome<void> save_frame(const path& folder, std::uint64_t number, std::string_view part, const qrcode::QrCode& code)
+Outcome<void> save_frame(const Path& folder, std::uint64_t number, std::string_view part, const qrcode::QrCode& code)
 {
     constexpr int pixels_a_module = 6;
     const auto file = folder / fmt::format("frame-{:04}.png", number);

@@ -1,22 +1,15 @@
 #pragma once
 
+#include "keldo_cli/cli.h"
 #include "keldo_cli/failure.h"
 
 #include <cstdint>
-#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 
 namespace keldo_cli
 {
-
-// How the parts of a message are shown to the phone's camera.
-struct Show {
-    bool text = false;                                 // the parts themselves, one a line, instead of QR codes
-    bool no_color = false;                             // for terminals with a light background
-    std::optional<std::filesystem::path> png_dir = {}; // gets a picture of each frame too
-};
 
 // Gives the next part, or the error that ends the animation.
 using FrameSource = std::function<Outcome<std::string>()>;

@@ -189,6 +189,11 @@ Result<std::string> encode_single(UrType type, base::ByteView body)
     return front + bytewords::encode(body);
 }
 
+std::size_t fragment_length_for(std::size_t message_length, std::size_t usual)
+{
+    return std::max(usual, (message_length + fountain::max_fragments - 1) / fountain::max_fragments);
+}
+
 Result<UrEncoder> UrEncoder::make(UrType type, base::ByteView body, std::size_t max_fragment_length)
 {
     TRY(check_size(body.size()));

@@ -101,6 +101,7 @@ TEST(U256, GoesThroughBytesAndDigits)
     EXPECT_EQ(decimal(u256_from_big_endian(Bytes(32, 0xff))), max);
     EXPECT_EQ(hex(big_endian(U256(258))), std::string(60, '0') + "0102");
     EXPECT_EQ(big_endian(U256(0)), ByteArray<32>{});
+    EXPECT_EQ(big_endian(u256_from_big_endian({})), ByteArray<32>{});
     EXPECT_EQ(u256_from_decimal("000"), U256(0));
     EXPECT_FALSE(u256_from_decimal(max.substr(0, 77) + "6"));
     EXPECT_FALSE(u256_from_decimal("-1"));

@@ -77,7 +77,7 @@ TEST(Play, DrawsEachFrameOverTheOneBefore)
 TEST(Play, ShowsASinglePart)
 {
     const auto source = [] { return Outcome<std::string>("ur:bytes/aeaeaeae"); };
-    EXPECT_EQ(played(source, 1, {.no_color = true}).output,
+    EXPECT_EQ(played(source, 1, {.no_color = true, .png_dir = {}}).output,
               drawn("UR:BYTES/AEAEAEAE", false) + "QR version 1  single part\n");
     EXPECT_EQ(played(source, 0, {}).output, "");
 }

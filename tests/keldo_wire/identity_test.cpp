@@ -14,9 +14,9 @@ namespace
 {
 
 template<std::size_t N>
-base::Secret<N> secret(const nlohmann::json& hex)
+base::Secret<N> secret(std::string_view hex)
 {
-    return base::Secret<N>(base::to_array<N>(unhex(hex.get<std::string>())));
+    return base::Secret<N>(base::to_array<N>(unhex(hex)));
 }
 
 TEST(XWing, AgreesWithAnIndependentImplementation)
@@ -26,19 +26,20 @@ TEST(XWing, AgreesWithAnIndependentImplementation)
         EXPECT_EQ(base::hex(expected.size() == 64 ? base::ByteView(base::sha256(bytes)) : bytes), expected);
     };
     for (const auto& exchange : exchanges) {
-        SCOPED_TRACE(exchange["seed"]);
-        const x_wing::DecapsulationKey key(secret<32>(exchange["seed"]));
-        expect(key.public_key(), exchange["publicKey"]);
+        const auto text = [&](const char* name) { return exchange[name].get<std::string>(); };
+        SCOPED_TRACE(text("seed"));
+        const x_wing::DecapsulationKey key(secret<32>(text("seed")));
+        expect(key.public_key(), text("publicKey"));
 
-        auto sent = x_wing::encapsulate(key.public_key(), secret<64>(exchange["randomness"]));
+        auto sent = x_wing::encapsulate(key.public_key(), secret<64>(text("randomness")));
         ASSERT_TRUE(sent);
-        expect(sent->ciphertext, exchange["ciphertext"]);
-        EXPECT_EQ(base::hex(sent->secret), exchange["secret"]);
-        EXPECT_EQ(base::hex(key.decapsulate(sent->ciphertext).value()), exchange["secret"]);
+        expect(sent->ciphertext, text("ciphertext"));
+        EXPECT_EQ(base::hex(sent->secret), text("secret"));
+        EXPECT_EQ(base::hex(key.decapsulate(sent->ciphertext).value()), text("secret"));
 
         const auto i = static_cast<std::size_t>(&exchange - &exchanges[0]);
         sent->ciphertext[i * 17 % 1088] ^= 1 << (i % 8);
-        EXPECT_EQ(base::hex(key.decapsulate(sent->ciphertext).value()), exchange["secretOfAltered"]);
+        EXPECT_EQ(base::hex(key.decapsulate(sent->ciphertext).value()), text("secretOfAltered"));
     }
 }
 

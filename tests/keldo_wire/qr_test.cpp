@@ -235,7 +235,9 @@ TEST(Ur, BoundsWhatItWrites)
         ASSERT_FALSE(encoder);
         EXPECT_EQ(encoder.error().message(), expected);
     }
-    EXPECT_EQ(encoder_of(message_of(524288), 512).fragment_count(), 1024);
+    EXPECT_EQ(fragment_length_for(204800, 200), 200);
+    EXPECT_EQ(fragment_length_for(204801, 200), 201);
+    EXPECT_EQ(encoder_of(message_of(524288), fragment_length_for(524288, 200)).fragment_count(), 1024);
 
     // "ur:crypto-psbt/" and the checksum leave room for 2136 bytes.
     EXPECT_EQ(encode_single(UrType::CryptoPsbt, message_of(2136))->size(), 4295);
