@@ -67,6 +67,14 @@ std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest&
     return out;
 }
 
+std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar)
+{
+    auto sum = parse(key);
+    if (!sum || secp256k1_ec_pubkey_tweak_add(context(), &*sum, scalar.data()) != 1)
+        return std::nullopt;
+    return serialize<33>(*sum);
+}
+
 bool verify(const CompactSignature& signature, const Digest& digest, ByteView key)
 {
     secp256k1_ecdsa_signature parsed;

@@ -8,7 +8,8 @@ namespace base
 U256 u256_from_big_endian(ByteView bytes)
 {
     U256 value;
-    boost::multiprecision::import_bits(value, bytes.begin(), bytes.end());
+    if (!bytes.empty()) // importing no bits leaves a number that nothing can read
+        boost::multiprecision::import_bits(value, bytes.begin(), bytes.end());
     return value;
 }
 
