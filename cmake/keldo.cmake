@@ -38,3 +38,33 @@ function(keldo_program name)
     add_executable(${name} main.cpp)
     target_link_libraries(${name} PRIVATE ${ARGN})
 endfunction()
+
+# keldo_data(LIBRARY FILE...): puts files of data/ into a library. "data/NAME.h" declares data::NAME, the text of the file
+# NAME.EXTENSION. It lies among the program's constants, and only what is read of it is ever loaded.
+function(keldo_data library)
+    set(folder ${CMAKE_CURRENT_BINARY_DIR}/embedded)
+    target_include_directories(${library} PUBLIC ${folder})
+    foreach(file IN LISTS ARGN)
+        cmake_path(GET file STEM name)
+        set(path ${CMAKE_SOURCE_DIR}/data/${file})
+        file(SIZE ${path} size)
+        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${path})
+        file(CONFIGURE OUTPUT ${folder}/data/${name}.h @ONLY CONTENT [[
+#pragma once
+
+#include <string_view>
+
+extern "C" const char data_@name@[];
+
+namespace data
+{
+inline constexpr std::string_view @name@{data_@name@, @size@};
+}
+]])
+        file(CONFIGURE OUTPUT ${folder}/${name}.cpp @ONLY CONTENT [[
+__asm__(".pushsection .rodata\n.global data_@name@\ndata_@name@:\n.incbin \"@path@\"\n.popsection");
+]])
+        set_property(SOURCE ${folder}/${name}.cpp PROPERTY OBJECT_DEPENDS ${path})
+        target_sources(${library} PRIVATE ${folder}/${name}.cpp)
+    endforeach()
+endfunction()

@@ -63,6 +63,28 @@ private:
     std::map<std::string, std::size_t, std::less<>> index_;
 };
 
+std::vector<const Value::object_t::value_type*> by_key(const Value& object)
+{
+    std::vector<const Value::object_t::value_type*> members;
+    for (const auto& member : object.get_ref<const Value::object_t&>())
+        members.push_back(&member);
+    std::ranges::sort(members, {}, [](const auto* member) -> const std::string& { return member->first; });
+    return members;
+}
+
+bool same(const Value& a, const Value& b)
+{
+    if (a.type() != b.type() || a.size() != b.size())
+        return false;
+    if (a.is_array())
+        return std::ranges::equal(a, b, same);
+    if (!a.is_object())
+        return a == b;
+    return std::ranges::equal(by_key(a), by_key(b), [](const auto* left, const auto* right) {
+        return left->first == right->first && same(left->second, right->second);
+    });
+}
+
 class Parser
 {
 public:
@@ -350,6 +372,23 @@ private:
 };
 
 } // namespace
+
+Boxed::Boxed() : Boxed(Value()) {}
+Boxed::Boxed(Value value) : value_(std::make_unique<Value>(std::move(value))) {}
+Boxed::Boxed(const Boxed& other) : Boxed(Value(*other.value_)) {}
+Boxed::Boxed(Boxed&& other) noexcept = default;
+Boxed::~Boxed() = default;
+
+Boxed& Boxed::operator=(Boxed other) noexcept
+{
+    value_ = std::move(other.value_);
+    return *this;
+}
+
+bool Boxed::operator==(const Boxed& other) const
+{
+    return same(*value_, *other.value_);
+}
 
 std::expected<Value, std::string> parse(std::string_view text, Numbers numbers, Repeats repeats)
 {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,30 @@ namespace base::json
 
 // Objects keep their members in the order in which they stand in the text.
 using Value = nlohmann::ordered_json;
+
+// Holds a value by value where its type is only declared, so that a header needs no more than this one.
+class Boxed
+{
+public:
+    Boxed();
+    Boxed(Value value);
+    Boxed(const Boxed& other);
+    Boxed(Boxed&& other) noexcept;
+    Boxed& operator=(Boxed other) noexcept;
+    ~Boxed();
+
+    Value& operator*() { return *value_; }
+    const Value& operator*() const { return *value_; }
+
+    // The order of an object's keys makes no difference; the kind of a number does.
+    bool operator==(const Boxed& other) const;
+
+private:
+    std::unique_ptr<Value> value_;
+};
+
+// The table of a record's fields; see base/json_record.h.
+struct Record;
 
 // Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
 enum class Numbers : std::uint8_t { Whole, Any };

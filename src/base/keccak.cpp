@@ -17,9 +17,37 @@ constexpr std::array<std::uint64_t, 24> round_constants = {
     0x8000000000008003, 0x8000000000008002, 0x8000000000000080, 0x000000000000800a, 0x800000008000000a,
     0x8000000080008081, 0x8000000000008080, 0x0000000080000001, 0x8000000080008008};
 
-// Lane x + 5y is rotated by so many bits and moves to where the permutation sends it.
+// By how many bits lane x + 5y is rotated.
 constexpr std::array<int, 25> rotations = {0,  1,  62, 28, 27, 36, 44, 6,  55, 20, 3,  10, 43,
                                            25, 39, 41, 45, 15, 21, 8,  18, 2,  61, 56, 14};
+
+using State = std::array<std::uint64_t, 25>;
+
+// One round from one state into another: so each lane is read and written once, with few values in between.
+inline void round(const State& in, State& out, std::uint64_t constant)
+{
+    std::array<std::uint64_t, 5> column, parity;
+#pragma GCC unroll 5
+    for (std::size_t x = 0; x < 5; ++x)
+        column[x] = in[x] ^ in[x + 5] ^ in[x + 10] ^ in[x + 15] ^ in[x + 20];
+#pragma GCC unroll 5
+    for (std::size_t x = 0; x < 5; ++x)
+        parity[x] = column[(x + 4) % 5] ^ std::rotl(column[(x + 1) % 5], 1);
+
+#pragma GCC unroll 5
+    for (std::size_t y = 0; y < 5; ++y) {
+        std::array<std::uint64_t, 5> row;
+#pragma GCC unroll 5
+        for (std::size_t x = 0; x < 5; ++x) {
+            const auto from = (x + 3 * y) % 5 + 5 * x;
+            row[x] = std::rotl(in[from] ^ parity[from % 5], rotations[from]);
+        }
+#pragma GCC unroll 5
+        for (std::size_t x = 0; x < 5; ++x)
+            out[5 * y + x] = row[x] ^ (~row[(x + 1) % 5] & row[(x + 2) % 5]);
+    }
+    out[0] ^= constant;
+}
 
 static_assert(std::endian::native == std::endian::little, "lanes are read as they lie in memory");
 
@@ -32,28 +60,12 @@ Sponge::~Sponge()
 
 void Sponge::permute()
 {
-    auto& a = state_;
-    for (const auto constant : round_constants) {
-        std::array<std::uint64_t, 5> column;
-        for (std::size_t x = 0; x < 5; ++x)
-            column[x] = a[x] ^ a[x + 5] ^ a[x + 10] ^ a[x + 15] ^ a[x + 20];
-
-        std::array<std::uint64_t, 25> b;
-#pragma GCC unroll 5
-        for (std::size_t x = 0; x < 5; ++x) {
-            const auto parity = column[(x + 4) % 5] ^ std::rotl(column[(x + 1) % 5], 1);
-#pragma GCC unroll 5
-            for (std::size_t y = 0; y < 5; ++y)
-                b[y + 5 * ((2 * x + 3 * y) % 5)] = std::rotl(a[x + 5 * y] ^ parity, rotations[x + 5 * y]);
-        }
-
-#pragma GCC unroll 5
-        for (std::size_t y = 0; y < 25; y += 5)
-#pragma GCC unroll 5
-            for (std::size_t x = 0; x < 5; ++x)
-                a[y + x] = b[y + x] ^ (~b[y + (x + 1) % 5] & b[y + (x + 2) % 5]);
-        a[0] ^= constant;
+    State other;
+    for (std::size_t i = 0; i < round_constants.size(); i += 2) {
+        round(state_, other, round_constants[i]);
+        round(other, state_, round_constants[i + 1]);
     }
+    wipe(&other, sizeof other);
 }
 
 void Sponge::mix(std::uint8_t byte)

@@ -17,10 +17,14 @@ T take(std::expected<T, E>&& result)
 } // namespace base
 
 // Unwraps a result, or returns its error from the enclosing function, converted to that function's error type.
-#define TRY(...)                                                                                                       \
+#define TRY(...) BASE_TRY_NUMBERED(__COUNTER__, __VA_ARGS__)
+
+// A name of its own for each use lets one stand within another.
+#define BASE_TRY_NUMBERED(number, ...) BASE_TRY(number, __VA_ARGS__)
+#define BASE_TRY(number, ...)                                                                                          \
     __extension__({                                                                                                    \
-        auto&& try_result = (__VA_ARGS__);                                                                             \
-        if (!try_result) [[unlikely]]                                                                                  \
-            return std::unexpected(std::move(try_result).error());                                                     \
-        base::take(std::move(try_result));                                                                             \
+        auto&& try_result_##number = (__VA_ARGS__);                                                                    \
+        if (!try_result_##number) [[unlikely]]                                                                         \
+            return std::unexpected(std::move(try_result_##number).error());                                            \
+        base::take(std::move(try_result_##number));                                                                    \
     })

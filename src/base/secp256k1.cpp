@@ -67,6 +67,14 @@ std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest&
     return out;
 }
 
+std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar)
+{
+    auto sum = parse(key);
+    if (!sum || secp256k1_ec_pubkey_tweak_add(context(), &*sum, scalar.data()) != 1)
+        return std::nullopt;
+    return serialize<33>(*sum);
+}
+
 bool verify(const CompactSignature& signature, const Digest& digest, ByteView key)
 {
     secp256k1_ecdsa_signature parsed;
@@ -80,6 +88,13 @@ bool is_low_s(const CompactSignature& signature)
     secp256k1_ecdsa_signature parsed;
     return secp256k1_ecdsa_signature_parse_compact(context(), &parsed, signature.data()) == 1 &&
            secp256k1_ecdsa_signature_normalize(context(), nullptr, &parsed) == 0;
+}
+
+bool has_valid_scalars(const CompactSignature& signature)
+{
+    // A secret key's range is the same.
+    return secp256k1_ec_seckey_verify(context(), signature.data()) == 1 &&
+           secp256k1_ec_seckey_verify(context(), signature.data() + 32) == 1;
 }
 
 std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest)

@@ -27,9 +27,16 @@ std::optional<CompressedKey> compress(ByteView key);
 std::optional<CompressedKey> public_key(const Secret<32>& secret);
 std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest& digest);
 
+// The key moved by a scalar's multiple of the generator. Nothing for a bad key, for a scalar that is not below the
+// group's order, and when the sum is no key.
+std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar);
+
 // Only a signature with a low s verifies.
 bool verify(const CompactSignature& signature, const Digest& digest, ByteView key);
 bool is_low_s(const CompactSignature& signature);
+
+// Whether r and s are both numbers that a signature can have: neither zero nor as large as the group's order.
+bool has_valid_scalars(const CompactSignature& signature);
 
 // The key that made a signature over a digest; it has been verified against that key.
 std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest);

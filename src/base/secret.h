@@ -20,7 +20,7 @@ void wipe(void* memory, std::size_t size);
 bool equal_secrets(ByteView a, ByteView b);
 
 // N secret bytes that wipe themselves. Copies are possible, because a key is used in several places, and each copy
-// wipes itself too.
+// wipes itself too. Moving leaves nothing behind.
 template<std::size_t N>
 class Secret
 {
@@ -29,6 +29,15 @@ public:
     explicit Secret(std::span<const std::uint8_t, N> bytes) { std::copy(bytes.begin(), bytes.end(), bytes_.begin()); }
     Secret(const Secret&) = default;
     Secret& operator=(const Secret&) = default;
+    Secret(Secret&& other) noexcept : bytes_(other.bytes_) { wipe(other.bytes_); }
+    Secret& operator=(Secret&& other) noexcept
+    {
+        if (this != &other) {
+            bytes_ = other.bytes_;
+            wipe(other.bytes_);
+        }
+        return *this;
+    }
     ~Secret() { wipe(bytes_); }
 
     static constexpr std::size_t size() { return N; }

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+#include <utf8proc.h>
+
 namespace base
 {
 namespace
@@ -31,6 +34,48 @@ bool is_whitespace(char32_t c)
 {
     return (c >= 9 && c <= 13) || c == ' ' || c == 0x85 || c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) ||
            c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f || c == 0x3000;
+}
+
+// Whether a character shows by itself: assigned, visible, and not a mark on the character before it.
+bool prints(char32_t c)
+{
+    const auto* const property = utf8proc_get_property(static_cast<utf8proc_int32_t>(c));
+    switch (property->category) {
+    case UTF8PROC_CATEGORY_CN:
+    case UTF8PROC_CATEGORY_CC:
+    case UTF8PROC_CATEGORY_CF:
+    case UTF8PROC_CATEGORY_CS:
+    case UTF8PROC_CATEGORY_CO:
+    case UTF8PROC_CATEGORY_ZL:
+    case UTF8PROC_CATEGORY_ZP:
+        return false;
+    case UTF8PROC_CATEGORY_ZS:
+        return c == ' ';
+    case UTF8PROC_CATEGORY_SK: // skin tones extend an emoji, but show alone too
+        return true;
+    default:
+        return property->boundclass != UTF8PROC_BOUNDCLASS_EXTEND;
+    }
+}
+
+std::string escaped(char32_t c)
+{
+    switch (c) {
+    case '\\':
+        return "\\\\";
+    case '"':
+        return "\\\"";
+    case '\0':
+        return "\\0";
+    case '\t':
+        return "\\t";
+    case '\r':
+        return "\\r";
+    case '\n':
+        return "\\n";
+    default:
+        return fmt::format("\\u{{{:x}}}", static_cast<std::uint32_t>(c));
+    }
 }
 
 } // namespace
@@ -125,6 +170,19 @@ std::string neutralize(std::string_view text, std::size_t max_bytes)
         out += encoded;
     }
     return out;
+}
+
+std::string quote(std::string_view text)
+{
+    std::string out = "\"";
+    while (!text.empty()) {
+        const char32_t character = take_character(text);
+        if (character == '\\' || character == '"' || !prints(character))
+            out += escaped(character);
+        else
+            append_utf8(out, character);
+    }
+    return out + '"';
 }
 
 } // namespace base

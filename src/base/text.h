@@ -26,4 +26,8 @@ bool is_control_or_bidi(char32_t character);
 // between characters, never inside one.
 std::string neutralize(std::string_view text, std::size_t max_bytes = std::string_view::npos);
 
+// Text from outside between double quotes, on one line, with nothing lost: what doesn't print on its own is written as
+// an escape, as in "\n" and "\u{1b}".
+std::string quote(std::string_view text);
+
 } // namespace base

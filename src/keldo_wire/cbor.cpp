@@ -29,11 +29,7 @@ struct Writer {
 
     void operator()(const Unsigned& v) const { head(out, unsigned_, v.value); }
     void operator()(const Negative& v) const { head(out, negative, v.argument); }
-    void operator()(const Bytes& v) const
-    {
-        head(out, bytes, v.size());
-        base::append(out, v);
-    }
+    void operator()(const Bytes& v) const { put_bytes(out, v); }
     void operator()(const Text& v) const
     {
         head(out, text_, v.size());
@@ -93,6 +89,12 @@ void head(Bytes& out, std::uint8_t major, std::uint64_t argument)
 void put(Bytes& out, const Value& value)
 {
     std::visit(Writer{out}, value);
+}
+
+void put_bytes(Bytes& out, base::ByteView content)
+{
+    head(out, bytes, content.size());
+    base::append(out, content);
 }
 
 Bytes encode(const Value& value)

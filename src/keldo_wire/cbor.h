@@ -74,12 +74,26 @@ struct Entry {
     bool operator==(const Entry&) const = default;
 };
 
+// Takes the content out of a value that must be of one kind; any other is refused in the words given.
+template<class Content>
+Result<Content> take(Value& value, std::string_view refusal)
+{
+    Content* const content = value.as<Content>();
+    if (content == nullptr)
+        return refuse(Kind::Cbor, refusal);
+    return std::move(*content);
+}
+
 // Writes the shortest head of a major type (0 to 7) with its argument.
 void head(Bytes& out, std::uint8_t major, std::uint64_t argument);
 
 // Writes a value with shortest heads and with map entries in the order held. Depth, map size and repeated keys are the
 // builder's business.
 void put(Bytes& out, const Value& value);
+
+// Writes a byte string that nobody needs as a value.
+void put_bytes(Bytes& out, base::ByteView content);
+
 Bytes encode(const Value& value);
 
 class Decoder

@@ -80,6 +80,13 @@ TEST(Text, NeutralizesWhatATerminalWouldObey)
     EXPECT_EQ(neutralize(std::string(253, 'x') + "\t", 256), std::string(253, 'x') + "\ufffd");
 }
 
+TEST(Text, QuotesWhatDoesNotPrint)
+{
+    EXPECT_EQ(quote("say \"a\\b\"\t\r\n" + std::string(1, '\0')), R"("say \"a\\b\"\t\r\n\0")");
+    EXPECT_EQ(quote("\u202e\u200b\u00a0\ue000\x1b"), R"("\u{202e}\u{200b}\u{a0}\u{e000}\u{1b}")");
+    EXPECT_EQ(quote("e\u0301 \u00e9 \u6f22 \U0001f44d\U0001f3fb"), "\"e\\u{301} \u00e9 \u6f22 \U0001f44d\U0001f3fb\"");
+}
+
 TEST(Text, SplitsAtUnicodeWhiteSpace)
 {
     EXPECT_EQ(split_whitespace("  one\u3000two\t\n"), (std::vector<std::string_view>{"one", "two"}));

@@ -2,18 +2,6 @@
 
 namespace keldo_wire::urtypes
 {
-namespace
-{
-
-Result<EthDataType> eth_data_type(cbor::Value&& value)
-{
-    const auto number = TRY(unsigned_integer(std::move(value)));
-    if (number < 1 || number > 4)
-        return refuse(Kind::Cbor, "unknown eth data type");
-    return static_cast<EthDataType>(number);
-}
-
-} // namespace
 
 Result<EthSignRequest> EthSignRequest::from_cbor(base::ByteView body)
 {
@@ -22,7 +10,8 @@ Result<EthSignRequest> EthSignRequest::from_cbor(base::ByteView body)
     request.address = TRY(fields.optional(6, exactly<20>("address must be 20 bytes")));
     request.request_id = TRY(fields.optional(1, urtypes::request_id));
     request.sign_data = TRY(fields.required(2, bytes));
-    request.data_type = TRY(fields.optional(3, eth_data_type)).value_or(EthDataType::LegacyTransaction);
+    request.data_type = TRY(fields.optional(3, from_one_to(EthDataType::TypedTransaction, "unknown eth data type")))
+                            .value_or(EthDataType::LegacyTransaction);
     request.chain_id = TRY(fields.optional(4, unsigned_integer));
     request.derivation_path = TRY(fields.required(5, KeyPath::from_value));
     request.origin = TRY(fields.optional(7, text));

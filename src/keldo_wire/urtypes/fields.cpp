@@ -9,15 +9,6 @@ namespace
 
 constexpr std::uint64_t uuid_tag = 37;
 
-template<class T>
-Result<T> take(cbor::Value& value, std::string_view refusal)
-{
-    T* const content = value.as<T>();
-    if (content == nullptr)
-        return refuse(Kind::Cbor, refusal);
-    return std::move(*content);
-}
-
 } // namespace
 
 Result<Fields> Fields::read(base::ByteView body, Keys allowed)
@@ -27,7 +18,7 @@ Result<Fields> Fields::read(base::ByteView body, Keys allowed)
 
 Result<Fields> Fields::of(cbor::Value&& value, Keys allowed)
 {
-    auto entries = TRY(take<cbor::Map>(value, "expected map"));
+    auto entries = TRY(cbor::take<cbor::Map>(value, "expected map"));
     for (const auto& entry : entries) {
         const auto* const key = entry.key.as<cbor::Unsigned>();
         if (key == nullptr || !allowed.contains(key->value))
@@ -44,30 +35,27 @@ cbor::Value* Fields::find(std::uint64_t key)
 
 Result<std::uint64_t> unsigned_integer(cbor::Value&& value)
 {
-    return TRY(take<cbor::Unsigned>(value, "expected unsigned integer")).value;
+    return TRY(cbor::take<cbor::Unsigned>(value, "expected unsigned integer")).value;
 }
 
 Result<base::Bytes> bytes(cbor::Value&& value)
 {
-    return take<cbor::Bytes>(value, "expected byte string");
+    return cbor::take<cbor::Bytes>(value, "expected byte string");
 }
 
 Result<std::string> text(cbor::Value&& value)
 {
-    return take<cbor::Text>(value, "expected text");
+    return cbor::take<cbor::Text>(value, "expected text");
 }
 
 Result<cbor::Array> array(cbor::Value&& value)
 {
-    return take<cbor::Array>(value, "expected array");
+    return cbor::take<cbor::Array>(value, "expected array");
 }
 
 Result<RequestId> request_id(cbor::Value&& value)
 {
-    auto* const tag = value.as<cbor::Tag>();
-    if (tag == nullptr || tag->number() != uuid_tag)
-        return refuse(Kind::Cbor, "expected tag 37 UUID");
-    return exactly<16>("UUID must be 16 bytes")(std::move(tag->inner()));
+    return tagged(uuid_tag, "expected tag 37 UUID", exactly<16>("UUID must be 16 bytes"))(std::move(value));
 }
 
 cbor::Value uuid_value(const RequestId& id)

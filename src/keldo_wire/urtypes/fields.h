@@ -124,6 +124,18 @@ auto at_most(Int max, std::string_view refusal)
     };
 }
 
+// A kind that is numbered from 1 to `last`; any other number is refused in the words given.
+template<class Number>
+auto from_one_to(Number last, std::string_view refusal)
+{
+    return [last, refusal](cbor::Value&& value) -> Result<Number> {
+        const auto number = TRY(unsigned_integer(std::move(value)));
+        if (number < 1 || number > static_cast<std::uint64_t>(last))
+            return refuse(Kind::Cbor, refusal);
+        return static_cast<Number>(number);
+    };
+}
+
 // An array whose items are read one after the other.
 template<class Reader>
 auto list_of(Reader reader)
@@ -133,6 +145,18 @@ auto list_of(Reader reader)
         for (auto& item : TRY(array(std::move(value))))
             items.push_back(TRY(reader(std::move(item))));
         return items;
+    };
+}
+
+// What a tag of this number holds; anything else is refused in the words given.
+template<class Reader>
+auto tagged(std::uint64_t number, std::string_view refusal, Reader reader)
+{
+    return [number, refusal, reader](cbor::Value&& value) -> Result<Read<Reader>> {
+        auto* const tag = value.as<cbor::Tag>();
+        if (tag == nullptr || tag->number() != number)
+            return refuse(Kind::Cbor, refusal);
+        return reader(std::move(tag->inner()));
     };
 }
 
@@ -163,8 +187,20 @@ private:
             return std::forward<Content>(content);
         else if constexpr (std::is_convertible_v<Content, std::string_view>)
             return cbor::Text(content);
+        else if constexpr (requires { content.begin()->begin(); })
+            return list(content);
         else
             return base::copy(content);
+    }
+
+    // A list of texts or of byte strings.
+    template<class Items>
+    static cbor::Value list(const Items& items)
+    {
+        cbor::Array values;
+        for (const auto& item : items)
+            values.push_back(value_of(item));
+        return values;
     }
 
     cbor::Map entries_;

@@ -38,19 +38,21 @@ Result<std::uint32_t> source_fingerprint(cbor::Value&& value)
     return number;
 }
 
-} // namespace
-
-Result<KeyPath> KeyPath::from_value(cbor::Value&& value)
+Result<KeyPath> untagged_path(cbor::Value&& value)
 {
-    auto* const tag = value.as<cbor::Tag>();
-    if (tag == nullptr || tag->number() != keypath_tag)
-        return refuse(Kind::Cbor, "expected tag 304 keypath");
-    auto fields = TRY(Fields::of(std::move(tag->inner()), keys(1, 3)));
+    auto fields = TRY(Fields::of(std::move(value), keys(1, 3)));
     KeyPath path;
     path.components = TRY(fields.required(1, urtypes::components));
     path.source_fingerprint = TRY(fields.optional(2, urtypes::source_fingerprint));
     path.depth = TRY(fields.optional(3, at_most(std::numeric_limits<std::uint8_t>::max(), "depth")));
     return path;
+}
+
+} // namespace
+
+Result<KeyPath> KeyPath::from_value(cbor::Value&& value)
+{
+    return tagged(keypath_tag, "expected tag 304 keypath", untagged_path)(std::move(value));
 }
 
 cbor::Value KeyPath::to_value() const

@@ -1,0 +1,143 @@
+#pragma once
+
+#include "base/json.h"
+#include "base/result.h"
+
+#include <concepts>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include <nlohmann/json.hpp>
+
+// Strict records in JSON. A record is declared as the table of its fields, which one reader and one writer walk:
+//
+//     const json::Record Signature::record{"Signature", signature_fields};
+//     constexpr json::Field signature_fields[] = {
+//         json::field<&Signature::r>("r"),
+//         ...
+//
+// An enumeration has its values' names, in order, from a function `json_names` beside it. This header brings the whole
+// JSON library with it, so it belongs into sources.
+namespace base::json
+{
+
+template<class T>
+using Result = std::expected<T, std::string>;
+
+struct Field {
+    std::string_view key;
+    bool required;        // an absent one leaves what the record is made with
+    bool may_end = false; // a record written as an array may leave it out
+    Result<void> (*read)(void* record, Value&& value);
+    Value (*write)(const void* record);
+};
+
+struct Record {
+    std::string_view name;
+    std::span<const Field> fields;
+    bool skips_unknown = false; // keys without a field are passed over, not refused
+};
+
+// Readers that know no type; `read` and `write` below choose among them.
+Result<void> read_record(void* record, const Record& table, Value&& value);
+Value write_record(const void* record, const Record& table);
+Result<std::string> read_text(Value&& value);
+Result<bool> read_boolean(const Value& value);
+Result<std::uint64_t> read_unsigned(const Value& value, int bits);
+Result<std::size_t> read_name(Value&& value, std::span<const std::string_view> names);
+std::string mismatch(const Value& value, std::string_view expected);
+
+template<class T>
+inline constexpr bool is_optional = false;
+template<class T>
+inline constexpr bool is_optional<std::optional<T>> = true;
+template<class T>
+inline constexpr bool is_list = false;
+template<class T>
+inline constexpr bool is_list<std::vector<T>> = true;
+
+// Takes a value apart into a record, a list, an optional or a single value of a record's field.
+template<class T>
+Result<T> read(Value&& value)
+{
+    if constexpr (std::is_same_v<T, Value> || std::is_same_v<T, Boxed>) {
+        return std::move(value);
+    } else if constexpr (std::is_same_v<T, std::string>) {
+        return read_text(std::move(value));
+    } else if constexpr (std::is_same_v<T, bool>) {
+        return read_boolean(value);
+    } else if constexpr (std::unsigned_integral<T>) {
+        return static_cast<T>(TRY(read_unsigned(value, std::numeric_limits<T>::digits)));
+    } else if constexpr (std::is_enum_v<T>) {
+        return static_cast<T>(TRY(read_name(std::move(value), json_names(T{}))));
+    } else if constexpr (is_optional<T>) {
+        if (value.is_null())
+            return std::nullopt;
+        return TRY(read<typename T::value_type>(std::move(value)));
+    } else if constexpr (is_list<T>) {
+        if (!value.is_array())
+            return std::unexpected(mismatch(value, "a sequence"));
+        T items;
+        items.reserve(value.size());
+        for (auto& item : value)
+            items.push_back(TRY(read<typename T::value_type>(std::move(item))));
+        return items;
+    } else {
+        T record;
+        TRY(read_record(&record, T::record, std::move(value)));
+        return record;
+    }
+}
+
+template<class T>
+Value write(const T& content)
+{
+    if constexpr (std::is_same_v<T, Boxed>) {
+        return *content;
+    } else if constexpr (std::is_enum_v<T>) {
+        return json_names(content)[static_cast<std::size_t>(content)];
+    } else if constexpr (is_optional<T>) {
+        return content ? write(*content) : Value();
+    } else if constexpr (is_list<T>) {
+        auto items = Value::array();
+        for (const auto& item : content)
+            items.push_back(write(item));
+        return items;
+    } else if constexpr (requires { T::record; }) {
+        return write_record(&content, T::record);
+    } else {
+        return content;
+    }
+}
+
+template<class Owner, class Content>
+Content member_type(Content Owner::*);
+template<class Owner, class Content>
+Owner member_owner(Content Owner::*);
+
+// The field that a member of a record is.
+template<auto Member>
+constexpr Field field(std::string_view key, bool required = !is_optional<decltype(member_type(Member))>)
+{
+    using Owner = decltype(member_owner(Member));
+    using Content = decltype(member_type(Member));
+    return {
+        .key = key,
+        .required = required,
+        .may_end = !required && !is_optional<Content>,
+        .read = [](void* record, Value&& value) -> Result<void> {
+            static_cast<Owner*>(record)->*Member = TRY(read<Content>(std::move(value)));
+            return {};
+        },
+        .write = [](const void* record) { return json::write(static_cast<const Owner*>(record)->*Member); },
+    };
+}
+
+} // namespace base::json

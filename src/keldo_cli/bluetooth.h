@@ -1,0 +1,21 @@
+#pragma once
+
+#include "keldo_cli/error.h"
+#include "keldo_cli/transport.h"
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace keldo_cli::transport
+{
+
+// The link over Bluetooth, through the desktop companion. The limit holds for the whole conversation; finding the phone
+// is a part of it, and the first `recv` waits for that.
+struct BleCentral {
+    static Result<std::unique_ptr<Transport>> connect(const std::optional<std::string>& device,
+                                                      std::chrono::milliseconds limit);
+};
+
+} // namespace keldo_cli::transport

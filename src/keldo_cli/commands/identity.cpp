@@ -1,0 +1,49 @@
+#include "base/hex.h"
+#include "keldo_cli/commands/run.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/text.h"
+#include "keldo_wire/entropy.h"
+
+#include <fmt/format.h>
+
+namespace keldo_cli::commands
+{
+
+using console::print;
+using home::short_fingerprint;
+
+Outcome<void> run(const Init& init, const Home& home)
+{
+    keldo_wire::entropy::OsEntropy entropy;
+    const auto key = TRY(home.init_identity(init.force, entropy));
+    return print(
+        fmt::format("created {}\nfingerprint: {}\n", home.identity_path().string(), base::hex(key.fingerprint())));
+}
+
+Outcome<void> run(const Identity&, const Home& home)
+{
+    const auto fingerprint = TRY(home.load_identity()).fingerprint();
+    return print(fmt::format("fingerprint: {}\nshort:       {}\nconfig:      {}\n", base::hex(fingerprint),
+                             short_fingerprint(fingerprint), home.directory().string()));
+}
+
+Outcome<void> run(const Peers&, const Home& home)
+{
+    const auto book = TRY(home.load_peers());
+    if (book.peers().empty())
+        return print("no pinned Keldo devices (run `keldo-cli pair`)\n");
+    std::string lines;
+    for (const auto& peer : book.peers())
+        lines += fmt::format("{}  {}  suite {:#06x}  paired_at {}\n", base::neutralize(peer.name),
+                             peer.fingerprint_hex(), peer.suite, peer.paired_at);
+    return print(lines);
+}
+
+Outcome<void> run(const ForgetPeer& forget, const Home& home)
+{
+    const auto peer = TRY(home.forget_peer(forget.peer));
+    return print(
+        fmt::format("forgot: {}  {}\n", base::neutralize(peer.name), short_fingerprint(peer.identity.fingerprint())));
+}
+
+} // namespace keldo_cli::commands

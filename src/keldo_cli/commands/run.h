@@ -1,0 +1,48 @@
+#pragma once
+
+#include "keldo_cli/cli.h"
+#include "keldo_cli/failure.h"
+#include "keldo_cli/home.h"
+
+// What each command does: one function for each type of command, in the file named above it.
+namespace keldo_cli::commands
+{
+
+// identity.cpp
+Outcome<void> run(const Init&, const Home&);
+Outcome<void> run(const Identity&, const Home&);
+Outcome<void> run(const Peers&, const Home&);
+Outcome<void> run(const ForgetPeer&, const Home&);
+
+// pairing.cpp
+Outcome<void> run(const Pair&, const Home&);
+
+// signing.cpp
+Outcome<void> run(const Sign&, const Home&);
+Outcome<void> run(const QrCmd::Send&, const Home&);
+Outcome<void> run(const QrCmd::Receive&, const Home&);
+
+// receiving.cpp
+Outcome<void> run(const Receive&, const Home&);
+Outcome<void> run(const SyncAddresses&, const Home&);
+
+// inbox.cpp
+Outcome<void> run(const Propose&, const Home&);
+Outcome<void> run(const ProposalCmd::List&, const Home&);
+Outcome<void> run(const ProposalCmd::Show&, const Home&);
+Outcome<void> run(const ProposalCmd::Reject&, const Home&);
+Outcome<void> run(const ProposalCmd::Archive&, const Home&);
+Outcome<void> run(const ProposalCmd::Sign&, const Home&);
+
+// services.cpp
+Outcome<void> run(const NativeHost&, const Home&);
+Outcome<void> run(const Hypercore&, const Home&);
+Outcome<void> run(const SyntheticCmd::List&, const Home&);
+Outcome<void> run(const SyntheticCmd::Generate&, const Home&);
+Outcome<void> run(const SyntheticCmd::Create&, const Home&);
+Outcome<void> run(const SyntheticCmd::Verify&, const Home&);
+
+// What a command returns whose work this build can't do yet.
+std::unexpected<Failure> not_built(std::string_view what);
+
+} // namespace keldo_cli::commands

@@ -1,0 +1,84 @@
+#include "base/json.h"
+#include "keldo_cli/commands/run.h"
+#include "keldo_cli/files.h"
+
+#include <algorithm>
+
+#include <nlohmann/json.hpp>
+
+namespace keldo_cli::commands
+{
+namespace
+{
+
+constexpr std::size_t max_operation = 1 << 20;
+
+// "chrome-extension://", 32 letters from a to p, "/"
+bool is_extension_origin(std::string_view origin)
+{
+    constexpr std::string_view scheme = "chrome-extension://";
+    if (origin.size() != scheme.size() + 33 || !origin.starts_with(scheme) || !origin.ends_with('/'))
+        return false;
+    return std::ranges::all_of(origin.substr(scheme.size(), 32), [](char c) { return c >= 'a' && c <= 'p'; });
+}
+
+Outcome<base::json::Value> read_operation(const Path& path)
+{
+    const auto unbounded = [] { return std::unexpected(Failure("operation requires a bounded regular JSON file")); };
+    const auto file = files::open_regular(path);
+    if (!file && file.error().fault == files::Fault::NotRegular)
+        return unbounded();
+    if (!file)
+        return std::unexpected(file.error().io);
+    const auto content = files::read(*file, max_operation);
+    if (!content && content.error().fault == files::Fault::TooLarge)
+        return unbounded();
+    if (!content)
+        return std::unexpected(content.error().io);
+    auto operation = base::json::parse(base::text_of(*content), base::json::Numbers::Any);
+    if (!operation)
+        return std::unexpected(Failure(operation.error()));
+    return *std::move(operation);
+}
+
+std::unexpected<Failure> no_scenarios()
+{
+    return not_built("the set of synthetic scenarios");
+}
+
+} // namespace
+
+Outcome<void> run(const NativeHost& host, const Home&)
+{
+    if (host.origin && !is_extension_origin(*host.origin))
+        return std::unexpected(Failure("invalid Chrome extension origin"));
+    return not_built("the browser host");
+}
+
+Outcome<void> run(const Hypercore& command, const Home&)
+{
+    TRY(read_operation(command.request));
+    return not_built("HyperCore");
+}
+
+Outcome<void> run(const SyntheticCmd::List&, const Home&)
+{
+    return no_scenarios();
+}
+
+Outcome<void> run(const SyntheticCmd::Generate&, const Home&)
+{
+    return no_scenarios();
+}
+
+Outcome<void> run(const SyntheticCmd::Create&, const Home&)
+{
+    return no_scenarios();
+}
+
+Outcome<void> run(const SyntheticCmd::Verify&, const Home&)
+{
+    return no_scenarios();
+}
+
+} // namespace keldo_cli::commands

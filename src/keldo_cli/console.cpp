@@ -1,0 +1,75 @@
+#include "keldo_cli/console.h"
+
+#include "keldo_cli/files.h"
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace keldo_cli::console
+{
+namespace
+{
+
+constexpr std::size_t max_line = 4096;
+
+std::expected<void, error::Io> write_all(int stream, std::string_view text)
+{
+    while (!text.empty()) {
+        const auto count = ::write(stream, text.data(), text.size());
+        if (count < 0 && errno != EINTR)
+            return std::unexpected(error::Io::last());
+        text.remove_prefix(count < 0 ? 0 : static_cast<std::size_t>(count));
+    }
+    return {};
+}
+
+} // namespace
+
+Outcome<void> print(std::string_view text)
+{
+    return during("writing the output", write_all(STDOUT_FILENO, text));
+}
+
+void notice(std::string_view text)
+{
+    (void)write_all(STDERR_FILENO, text);
+}
+
+Outcome<std::optional<std::string>> read_line()
+{
+    std::string line;
+    while (!line.ends_with('\n')) {
+        char c = 0;
+        const auto count = ::read(STDIN_FILENO, &c, 1);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            return std::unexpected(Failure(error::Io::last()).in("reading the input"));
+        if (count == 0)
+            break;
+        if (line.size() == max_line)
+            return std::unexpected(Failure(fmt::format("a line of the input is longer than {} bytes", max_line)));
+        line += c;
+    }
+    if (line.empty())
+        return std::nullopt;
+    return line;
+}
+
+Outcome<base::Bytes> read_all(std::size_t limit)
+{
+    const base::Descriptor input(::fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3));
+    if (!input)
+        return std::unexpected(Failure(error::Io::last()).in("reading the input"));
+    auto bytes = files::read(input, limit);
+    if (bytes)
+        return *std::move(bytes);
+    if (bytes.error().fault == files::Fault::TooLarge)
+        return std::unexpected(Failure(fmt::format("the input is larger than {} bytes", limit)));
+    return std::unexpected(Failure(bytes.error().io).in("reading the input"));
+}
+
+} // namespace keldo_cli::console

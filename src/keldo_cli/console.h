@@ -1,0 +1,27 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "keldo_cli/failure.h"
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// The three standard streams. Results go to the output; prompts, progress, advice and warnings go to the error output.
+namespace keldo_cli::console
+{
+
+// Output that can't be written is a failure of the command.
+Outcome<void> print(std::string_view text);
+
+// Nobody to read a notice is no reason to stop.
+void notice(std::string_view text);
+
+// The next line with its end, or nothing at the end of the input. Takes no byte beyond the line.
+Outcome<std::optional<std::string>> read_line();
+
+// The whole input, of at most `limit` bytes.
+Outcome<base::Bytes> read_all(std::size_t limit);
+
+} // namespace keldo_cli::console

@@ -1,0 +1,228 @@
+#include "keldo_cli/files.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace keldo_cli::files
+{
+namespace
+{
+
+constexpr unsigned all_of_others = 077;
+
+std::atomic<std::uint64_t> next_temporary = 0;
+
+std::unexpected<Problem> system_problem()
+{
+    const int number = errno;
+    return std::unexpected(Problem{number == ELOOP ? Fault::Link : Fault::System, error::Io::of(number)});
+}
+
+template<class Call>
+auto retried(Call call)
+{
+    auto result = call();
+    while (result < 0 && errno == EINTR)
+        result = call();
+    return result;
+}
+
+Result<void> succeeded(int result)
+{
+    if (result < 0)
+        return system_problem();
+    return {};
+}
+
+Result<base::Descriptor> open(const Path& path, int flags, mode_t mode = 0)
+{
+    const int number = retried([&] { return ::open(path.c_str(), flags | O_CLOEXEC, mode); });
+    if (number < 0)
+        return system_problem();
+    return base::Descriptor(number);
+}
+
+// The file is looked at once it is open, so that nobody can put another in its place in between. O_NONBLOCK keeps a
+// pipe of that name from holding the program up before it is refused, and means nothing for a regular file.
+Result<base::Descriptor> open_checked(const Path& path, int flags, unsigned denied)
+{
+    auto file = TRY(open(path, flags | O_NONBLOCK, S_IRUSR | S_IWUSR));
+    struct stat status = {};
+    TRY(succeeded(::fstat(file.number(), &status)));
+    if (!S_ISREG(status.st_mode))
+        return std::unexpected(Problem{Fault::NotRegular});
+    if ((status.st_mode & denied) != 0)
+        return std::unexpected(Problem{Fault::Mode, {}, status.st_mode & 0777});
+    return file;
+}
+
+Result<void> flush(const base::Descriptor& file)
+{
+#ifdef F_FULLFSYNC
+    return succeeded(retried([&] { return ::fcntl(file.number(), F_FULLFSYNC); }));
+#else
+    return succeeded(retried([&] { return ::fsync(file.number()); }));
+#endif
+}
+
+Result<void> write_all(const base::Descriptor& file, base::ByteView bytes)
+{
+    while (!bytes.empty()) {
+        const auto count = retried([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
+        if (count < 0)
+            return system_problem();
+        bytes = bytes.subspan(static_cast<std::size_t>(count));
+    }
+    return {};
+}
+
+Path temporary_for(const Path& path)
+{
+    return path.parent_path() / fmt::format(".{}.{}.{}.tmp", path.filename().string(), ::getpid(), next_temporary++);
+}
+
+// Writes under a name that nothing else uses: a file that a crashed process left behind may have the first ones.
+Result<Path> write_temporary(const Path& path, base::ByteView bytes)
+{
+    for (;;) {
+        auto temporary = temporary_for(path);
+        const auto written = write_new(temporary, bytes);
+        if (written)
+            return temporary;
+        if (written.error().io.number == EEXIST)
+            continue;
+        ::unlink(temporary.c_str());
+        return std::unexpected(written.error());
+    }
+}
+
+Result<void> move_into_place(const Path& temporary, const Path& path, Existing existing)
+{
+    if (existing == Existing::Replace)
+        return succeeded(::rename(temporary.c_str(), path.c_str()));
+    TRY(succeeded(::link(temporary.c_str(), path.c_str())));
+    return succeeded(::unlink(temporary.c_str()));
+}
+
+} // namespace
+
+bool Problem::missing() const
+{
+    return io.number == ENOENT;
+}
+
+Result<void> check_directory(const Path& path, unsigned denied)
+{
+    struct stat status = {};
+    TRY(succeeded(::lstat(path.c_str(), &status)));
+    if (S_ISLNK(status.st_mode))
+        return std::unexpected(Problem{Fault::Link});
+    if (!S_ISDIR(status.st_mode))
+        return std::unexpected(Problem{Fault::NotDirectory});
+    if ((status.st_mode & denied) != 0)
+        return std::unexpected(Problem{Fault::Mode, {}, status.st_mode & 0777});
+    return {};
+}
+
+Result<void> create_directories(const Path& path)
+{
+    const auto create = [&] { return ::mkdir(path.c_str(), S_IRWXU) == 0 || errno == EEXIST; };
+    if (create())
+        return {};
+    if (errno != ENOENT || !path.has_relative_path())
+        return system_problem();
+    TRY(files::create_directories(path.parent_path()));
+    return succeeded(create() ? 0 : -1);
+}
+
+Result<void> sync_directory(const Path& path)
+{
+    return flush(TRY(open(path, O_RDONLY | O_DIRECTORY)));
+}
+
+Result<base::Descriptor> open_private(const Path& path)
+{
+    return open_checked(path, O_RDONLY | O_NOFOLLOW, all_of_others);
+}
+
+Result<base::Descriptor> open_regular(const Path& path)
+{
+    return open_checked(path, O_RDONLY, 0);
+}
+
+Result<std::size_t> read_into(const base::Descriptor& file, std::span<std::uint8_t> buffer)
+{
+    std::size_t filled = 0;
+    while (filled < buffer.size()) {
+        const auto rest = buffer.subspan(filled);
+        const auto count = retried([&] { return ::read(file.number(), rest.data(), rest.size()); });
+        if (count < 0)
+            return system_problem();
+        if (count == 0)
+            break;
+        filled += static_cast<std::size_t>(count);
+    }
+    return filled;
+}
+
+Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit)
+{
+    struct stat status = {};
+    TRY(succeeded(::fstat(file.number(), &status)));
+    const auto expected = static_cast<std::uint64_t>(status.st_size);
+    if (S_ISREG(status.st_mode) && expected > limit)
+        return std::unexpected(Problem{Fault::TooLarge});
+    // One byte more than expected, so that a read that fills the buffer means that there is more.
+    base::Bytes bytes(std::max<std::size_t>(expected, 4095) + 1);
+    std::size_t filled = 0;
+    for (;;) {
+        filled += TRY(read_into(file, std::span(bytes).subspan(filled)));
+        if (filled > limit)
+            return std::unexpected(Problem{Fault::TooLarge});
+        if (filled < bytes.size())
+            break;
+        bytes.resize(2 * bytes.size());
+    }
+    bytes.resize(filled);
+    return bytes;
+}
+
+Result<void> write_new(const Path& path, base::ByteView bytes)
+{
+    const auto file = TRY(open(path, O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
+    TRY(write_all(file, bytes));
+    return flush(file);
+}
+
+Result<void> write(const Path& path, base::ByteView bytes, Existing existing)
+{
+    const auto temporary = TRY(write_temporary(path, bytes));
+    auto placed = move_into_place(temporary, path, existing);
+    if (placed)
+        placed = sync_directory(path.has_parent_path() ? path.parent_path() : ".");
+    else
+        ::unlink(temporary.c_str());
+    return placed;
+}
+
+Result<void> lock(const base::Descriptor& file)
+{
+    if (retried([&] { return ::flock(file.number(), LOCK_EX | LOCK_NB); }) == 0)
+        return {};
+    const auto problem = error::Io::last();
+    return std::unexpected(Problem{problem.number == EWOULDBLOCK ? Fault::Busy : Fault::System, problem});
+}
+
+Result<base::Descriptor> open_lock(const Path& path)
+{
+    return open_checked(path, O_RDWR | O_CREAT | O_NOFOLLOW, 0);
+}
+
+} // namespace keldo_cli::files

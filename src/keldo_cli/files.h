@@ -1,0 +1,80 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "base/descriptor.h"
+#include "base/result.h"
+#include "keldo_cli/error.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <span>
+
+// How the coordinator touches files that matter. Private files are never followed through a link and grant nothing to
+// others; readers see the old or the new content of a file, whatever happens to the writer.
+namespace keldo_cli::files
+{
+
+using Path = std::filesystem::path;
+
+enum class Fault : std::uint8_t {
+    System, // the operating system refused; `io` says why
+    Link,
+    NotDirectory,
+    NotRegular,
+    Mode, // others may do what they must not; `mode` has the permission bits
+    TooLarge,
+    Busy, // another process holds the lock
+};
+
+// What is wrong with a file or directory. Every store says it in words of its own.
+struct Problem {
+    Fault fault = Fault::System;
+    error::Io io = {};
+    unsigned mode = 0;
+
+    bool missing() const;
+};
+
+template<class T>
+using Result = std::expected<T, Problem>;
+
+// Checks a directory itself, not what a link names. `denied` are the permission bits that it must not have.
+Result<void> check_directory(const Path& path, unsigned denied);
+
+// Creates a directory and its missing parents, open to their owner alone. One that is there is left as it is.
+Result<void> create_directories(const Path& path);
+
+// Makes the names in a directory survive a loss of power.
+Result<void> sync_directory(const Path& path);
+
+// A private file: regular, not a link, with no permission for group and others.
+Result<base::Descriptor> open_private(const Path& path);
+
+// A file that the user named: links are followed, but it must be regular, so that no pipe can block.
+Result<base::Descriptor> open_regular(const Path& path);
+
+// All that is left of an open file, a pipe included; more than `limit` bytes are refused.
+Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit);
+
+// Fills the buffer as far as the file reaches, and returns how far that was.
+Result<std::size_t> read_into(const base::Descriptor& file, std::span<std::uint8_t> buffer);
+
+// Creates a private file that must not exist yet, with its whole content on stable storage. A failure may leave a part
+// of it behind.
+Result<void> write_new(const Path& path, base::ByteView bytes);
+
+enum class Existing : std::uint8_t { Keep, Replace };
+
+// Puts a private file in place at once: a reader, and a crash at any point, meets the old content or the new. With
+// Keep, an existing file is a failure with EEXIST.
+Result<void> write(const Path& path, base::ByteView bytes, Existing existing);
+
+// Takes the exclusive lock of a file, which lasts until the descriptor is closed. `Busy` when another process holds it.
+Result<void> lock(const base::Descriptor& file);
+
+// Opens a private lock file, which is created when it is missing and never removed.
+Result<base::Descriptor> open_lock(const Path& path);
+
+} // namespace keldo_cli::files

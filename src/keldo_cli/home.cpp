@@ -1,0 +1,343 @@
+#include "keldo_cli/home.h"
+
+#include "base/hex.h"
+#include "base/json.h"
+#include "keldo_cli/text.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+#include <limits>
+#include <optional>
+#include <thread>
+
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+#include <unistd.h>
+
+namespace keldo_cli::home
+{
+namespace
+{
+
+constexpr unsigned writable_by_others = 022;
+constexpr std::size_t max_peer_book = 16 << 20;
+constexpr std::uint32_t peer_book_version = 1;
+
+// A phone that finished pairing waits so long for another process to leave the peer book.
+constexpr std::chrono::seconds pairing_patience{5};
+
+std::unexpected<Error> refuse(std::string text)
+{
+    return std::unexpected<Error>(error::Config{std::move(text)});
+}
+
+std::unexpected<Error> directory_problem(const files::Problem& problem, const Path& path)
+{
+    switch (problem.fault) {
+    case files::Fault::Link:
+        return refuse(fmt::format("{} is a symbolic link; use the real directory", path.string()));
+    case files::Fault::NotDirectory:
+        return refuse(fmt::format("{} is not a directory", path.string()));
+    case files::Fault::Mode:
+        return refuse(fmt::format("{} has mode {:03o}; it must not be writable by group or others (chmod 700)",
+                                  path.string(), problem.mode));
+    default:
+        return std::unexpected<Error>(problem.io);
+    }
+}
+
+std::unexpected<Error> file_problem(const files::Problem& problem, const Path& path)
+{
+    switch (problem.fault) {
+    case files::Fault::Link:
+        return refuse(fmt::format("{} is a symbolic link; refusing to follow it", path.string()));
+    case files::Fault::NotRegular:
+        return refuse(fmt::format("{} is not a regular file", path.string()));
+    case files::Fault::Mode:
+        return refuse(fmt::format("{} has mode {:03o}; it must not be accessible to group or others (chmod 600)",
+                                  path.string(), problem.mode));
+    case files::Fault::TooLarge:
+        return refuse(fmt::format("{} is too large", path.string()));
+    default:
+        if (problem.missing())
+            return refuse(fmt::format("{} not found (run `keldo-cli init` first)", path.string()));
+        return std::unexpected<Error>(problem.io);
+    }
+}
+
+std::unexpected<Error> bad_book(std::string_view reason)
+{
+    return refuse(fmt::format("peers.json: {}", reason));
+}
+
+using base::json::Value;
+
+template<class T>
+Result<T> member(const Value& object, const char* name)
+{
+    const auto found = object.is_object() ? object.find(name) : object.end();
+    if (found == object.end())
+        return bad_book(fmt::format("missing field `{}`", name));
+    if constexpr (std::unsigned_integral<T>) {
+        if (found->is_number_unsigned() && found->template get<std::uint64_t>() <= std::numeric_limits<T>::max())
+            return found->template get<T>();
+    } else if (found->type() == Value(T{}).type()) {
+        return found->template get<T>();
+    }
+    return bad_book(fmt::format("invalid value of `{}`", name));
+}
+
+Result<Peer> from_stored(const Value& stored)
+{
+    const auto name = TRY(member<std::string>(stored, "name"));
+    const auto fingerprint = TRY(member<std::string>(stored, "fingerprint"));
+    const auto suite = TRY(member<std::uint16_t>(stored, "suite"));
+    const auto key = base::unhex(TRY(member<std::string>(stored, "ek")));
+    const auto paired_at = TRY(member<std::uint64_t>(stored, "paired_at"));
+    if (!key)
+        return bad_book("bad key hex");
+    Peer peer{name, TRY(PeerIdentity::from_bytes(*key)), suite, paired_at};
+    if (base::unhex(fingerprint) != base::copy(peer.identity.fingerprint()))
+        return bad_book(fmt::format("fingerprint of {} does not match its key", text::neutralize_label(name)));
+    return peer;
+}
+
+Value to_stored(const Peer& peer)
+{
+    return {{"name", peer.name},
+            {"fingerprint", peer.fingerprint_hex()},
+            {"suite", peer.suite},
+            {"ek", base::hex(peer.identity.bytes())},
+            {"paired_at", peer.paired_at}};
+}
+
+// A fingerprint as people type it: in groups, in either case.
+std::string without_spaces(std::string_view query)
+{
+    std::string out;
+    for (const char c : query)
+        if (c != ' ')
+            out += c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+    return out;
+}
+
+} // namespace
+
+std::string Peer::fingerprint_hex() const
+{
+    return base::hex(identity.fingerprint());
+}
+
+std::string short_fingerprint(const Fingerprint& fingerprint)
+{
+    std::string out;
+    for (std::size_t i = 0; i < 16; i += 2)
+        out += (i == 0 ? "" : " ") + base::hex(base::ByteView(fingerprint).subspan(i, 2));
+    return out;
+}
+
+Result<Peer> PeerBook::find(std::string_view query) const
+{
+    const auto digits = without_spaces(query);
+    const bool all_digits = base::is_lowercase_hex(digits);
+    const auto starts_with_digits = [&](const Peer& peer) { return peer.fingerprint_hex().starts_with(digits); };
+    if (all_digits && digits.size() == 64) {
+        const auto found = std::ranges::find_if(peers_, starts_with_digits);
+        if (found == peers_.end())
+            return refuse(fmt::format("no pinned Keldo with fingerprint {}", query));
+        return *found;
+    }
+    if (const auto named = std::ranges::find(peers_, query, &Peer::name); named != peers_.end())
+        return *named;
+    if (all_digits && digits.size() >= 8 && std::ranges::count_if(peers_, starts_with_digits) == 1)
+        return *std::ranges::find_if(peers_, starts_with_digits);
+    return refuse(fmt::format("no pinned Keldo named {} (see `keldo-cli peers`)", query));
+}
+
+Result<void> PeerBook::check_name(std::string_view name, const Fingerprint* owner) const
+{
+    const auto named = std::ranges::find(peers_, name, &Peer::name);
+    if (named == peers_.end() || (owner != nullptr && named->identity.fingerprint() == *owner))
+        return {};
+    return refuse(fmt::format("the name {} is already used by another Keldo", name));
+}
+
+Result<void> PeerBook::pin(Peer peer)
+{
+    const auto fingerprint = peer.identity.fingerprint();
+    TRY(check_name(peer.name, &fingerprint));
+    std::erase_if(peers_, [&](const Peer& other) { return other.identity == peer.identity; });
+    peers_.push_back(std::move(peer));
+    return {};
+}
+
+Result<Peer> PeerBook::remove(std::string_view query)
+{
+    auto peer = TRY(find(query));
+    std::erase_if(peers_, [&](const Peer& other) { return other.identity == peer.identity; });
+    return peer;
+}
+
+Result<Path> default_dir()
+{
+    if (const char* const chosen = std::getenv("KELDO_CLI_HOME"))
+        return chosen;
+    const char* const user = std::getenv("HOME");
+    if (user == nullptr || *user == '\0')
+        return refuse("no config directory: set KELDO_CLI_HOME or HOME");
+    return Path(user) / "Library/Application Support/keldo-cli";
+}
+
+Result<void> Home::check_dir(const Path& directory)
+{
+    const auto checked = files::check_directory(directory, writable_by_others);
+    if (!checked)
+        return directory_problem(checked.error(), directory);
+    return {};
+}
+
+Result<void> Home::ensure_dir(const Path& directory)
+{
+    if (const auto created = files::create_directories(directory); !created)
+        return directory_problem(created.error(), directory);
+    return check_dir(directory);
+}
+
+Result<base::Descriptor> Home::open_private(const Path& directory, std::string_view name)
+{
+    const auto path = directory / name;
+    const auto checked = files::check_directory(directory, writable_by_others);
+    if (!checked && !checked.error().missing())
+        return directory_problem(checked.error(), directory);
+    auto file = files::open_private(path);
+    if (!file)
+        return file_problem(file.error(), path);
+    return *std::move(file);
+}
+
+Result<void> Home::write_private(std::string_view name, base::ByteView bytes, Existing existing) const
+{
+    TRY(ensure_dir(directory_));
+    const auto path = directory_ / name;
+    const auto written = files::write(path, bytes, existing);
+    if (written)
+        return {};
+    if (written.error().io.number == EEXIST)
+        return refuse(fmt::format("{} already exists", path.string()));
+    return std::unexpected(written.error().io);
+}
+
+Result<StaticKey> Home::init_identity(bool force, Entropy& entropy) const
+{
+    if (!force && ::access(identity_path().c_str(), F_OK) == 0)
+        return refuse(fmt::format("identity already exists at {} (use --force to replace it; every pairing is lost)",
+                                  identity_path().string()));
+    const auto key = TRY(StaticKey::generate(entropy));
+    if (!force) {
+        TRY(write_private("identity.key", key.seed(), Existing::Keep));
+        return key;
+    }
+    const auto lock = TRY(lock_peers());
+    TRY(write_private("identity.key", key.seed(), Existing::Replace));
+    TRY(remove_peers());
+    return key;
+}
+
+Result<StaticKey> Home::load_identity() const
+{
+    const auto file = TRY(open_private(directory_, "identity.key"));
+    base::Secret<33> content;
+    const auto size = files::read_into(file, content.span());
+    if (!size)
+        return std::unexpected(size.error().io);
+    if (*size != 32)
+        return refuse(fmt::format("identity.key is {} than 32 bytes", *size < 32 ? "shorter" : "longer"));
+    return StaticKey::from_seed(keldo_wire::identity::Seed(content.view().first<32>()));
+}
+
+Result<PeerBook> Home::load_peers() const
+{
+    const auto path = directory_ / "peers.json";
+    if (const auto checked = files::check_directory(directory_, writable_by_others); !checked) {
+        if (checked.error().missing())
+            return PeerBook();
+        return directory_problem(checked.error(), directory_);
+    }
+    const auto file = files::open_private(path);
+    if (!file && file.error().missing())
+        return PeerBook();
+    if (!file)
+        return file_problem(file.error(), path);
+    const auto content = files::read(*file, max_peer_book);
+    if (!content)
+        return file_problem(content.error(), path);
+
+    const auto document = base::json::parse(base::text_of(*content));
+    if (!document)
+        return bad_book(document.error());
+    if (TRY(member<std::uint32_t>(*document, "version")) != peer_book_version)
+        return bad_book("unsupported version");
+    std::vector<Peer> peers;
+    for (const auto& stored : TRY(member<Value::array_t>(*document, "peers")))
+        peers.push_back(TRY(from_stored(stored)));
+    return PeerBook(std::move(peers));
+}
+
+Result<void> Home::write_peers(const std::vector<Peer>& peers) const
+{
+    Value stored = Value::array();
+    for (const auto& peer : peers)
+        stored.push_back(to_stored(peer));
+    const Value document{{"version", peer_book_version}, {"peers", std::move(stored)}};
+    return write_private("peers.json", base::bytes_of(document.dump(2)), Existing::Replace);
+}
+
+Result<void> Home::remove_peers() const
+{
+    if (::unlink((directory_ / "peers.json").c_str()) != 0 && errno != ENOENT)
+        return std::unexpected(error::Io::last());
+    if (const auto synced = files::sync_directory(directory_); !synced)
+        return std::unexpected(synced.error().io);
+    return {};
+}
+
+Result<base::Descriptor> Home::lock_peers(std::chrono::milliseconds patience) const
+{
+    TRY(ensure_dir(directory_));
+    auto file = files::open_lock(directory_ / "peers.lock");
+    if (!file && file.error().fault == files::Fault::NotRegular)
+        return refuse("peer book lock must be a regular file");
+    if (!file)
+        return std::unexpected(file.error().io);
+    constexpr std::chrono::milliseconds pause{20};
+    auto locked = files::lock(*file);
+    for (; !locked && locked.error().fault == files::Fault::Busy && patience > patience.zero(); patience -= pause) {
+        std::this_thread::sleep_for(pause);
+        locked = files::lock(*file);
+    }
+    if (locked)
+        return *std::move(file);
+    return refuse(fmt::format("peer book is busy in another process; retry pairing: lock acquisition failed {}",
+                              locked.error().fault == files::Fault::Busy ? "because the operation would block"
+                                                                         : "due to I/O error"));
+}
+
+Result<void> Home::pin_peer(Peer peer) const
+{
+    const auto lock = TRY(lock_peers(pairing_patience));
+    auto book = TRY(load_peers());
+    TRY(book.pin(std::move(peer)));
+    return write_peers(book.peers());
+}
+
+Result<Peer> Home::forget_peer(std::string_view query) const
+{
+    const auto lock = TRY(lock_peers());
+    auto book = TRY(load_peers());
+    auto forgotten = TRY(book.remove(query));
+    TRY(write_peers(book.peers()));
+    return forgotten;
+}
+
+} // namespace keldo_cli::home

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "base/text.h"
+
+#include <string>
+#include <string_view>
+
+namespace keldo_cli::text
+{
+
+// A label from outside, such as a phone's or an account's name, as it may be shown and stored.
+inline std::string neutralize_label(std::string_view label)
+{
+    return base::neutralize(label, 256);
+}
+
+} // namespace keldo_cli::text

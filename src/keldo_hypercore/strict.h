@@ -1,0 +1,14 @@
+#pragma once
+
+#include "base/json.h"
+#include "keldo_hypercore/error.h"
+
+#include <string_view>
+
+namespace keldo_hypercore::strict
+{
+
+// Reads what is signed, or was: whole numbers only, no key twice, and at most 262,144 bytes.
+Result<base::json::Value> parse(std::string_view text);
+
+} // namespace keldo_hypercore::strict

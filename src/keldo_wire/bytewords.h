@@ -1,0 +1,26 @@
+#pragma once
+
+#include "base/bytes.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Bytes as pairs of letters, the first and last of a word each, with a CRC-32 behind them.
+namespace keldo_wire::bytewords
+{
+
+// The number of letters that so many bytes take.
+constexpr std::size_t encoded_size(std::size_t bytes)
+{
+    return 2 * (bytes + 4);
+}
+
+std::string encode(base::ByteView bytes);
+
+// Reads lowercase letters alone; nothing when a pair means no byte or the checksum disagrees.
+std::optional<base::Bytes> decode(std::string_view letters);
+
+std::uint32_t crc32(base::ByteView bytes);
+
+} // namespace keldo_wire::bytewords
