@@ -241,7 +241,7 @@ IoResult<std::size_t> HelperStream::read(std::span<std::uint8_t> buffer)
     return length;
 }
 
-IoResult<void> HelperStream::write_all(base::Bytes bytes)
+IoResult<void> HelperStream::write_all(base::ByteView bytes)
 {
     if (bytes.empty())
         return {};
@@ -250,9 +250,15 @@ IoResult<void> HelperStream::write_all(base::Bytes bytes)
         return fail(EPIPE, "helper stopped");
     const auto reply = std::make_shared<Reply>(1);
     constexpr std::string_view unavailable = "native helper writer unavailable";
-    if (!requests_->offer({std::move(bytes), reply}))
+    if (!requests_->offer({base::copy(bytes), reply}))
         return fail(EPIPE, unavailable);
     return wait_for(*reply, unavailable);
+}
+
+IoResult<void> HelperStream::shutdown_write()
+{
+    stop();
+    return {};
 }
 
 void HelperStream::stop()

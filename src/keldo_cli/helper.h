@@ -5,6 +5,7 @@
 #include "keldo_cli/channel.h"
 #include "keldo_cli/error.h"
 #include "keldo_cli/native_host/cancel.h"
+#include "keldo_cli/transport.h"
 
 #include <chrono>
 #include <expected>
@@ -50,20 +51,21 @@ private:
 
 // The companion's standard input and output as one stream of bytes, for one thread. The time limit covers the whole job
 // from its start.
-class HelperStream
+class HelperStream final : public transport::ByteStream
 {
 public:
     static Result<HelperStream> spawn(const std::filesystem::path& program, const std::vector<std::string>& arguments,
                                       Seconds limit);
     HelperStream(HelperStream&&) = default;
-    ~HelperStream();
+    ~HelperStream() override;
 
     // Waits for at least one byte, unless the buffer is empty. 0 is the end of the stream.
-    IoResult<std::size_t> read(std::span<std::uint8_t> buffer);
+    IoResult<std::size_t> read(std::span<std::uint8_t> buffer) override;
     // Returns once the child's pipe has taken all the bytes.
-    IoResult<void> write_all(base::Bytes bytes);
+    IoResult<void> write_all(base::ByteView bytes) override;
     // Ends the child. What it had written can still be read.
     void stop();
+    IoResult<void> shutdown_write() override;
 
 private:
     using Clock = std::chrono::steady_clock;

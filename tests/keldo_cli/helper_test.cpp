@@ -34,7 +34,7 @@ std::string read(HelperStream& stream, std::size_t size = 100'000)
 
 std::string write(HelperStream& stream, std::string_view text)
 {
-    const auto written = stream.write_all(base::copy(base::bytes_of(text)));
+    const auto written = stream.write_all(base::bytes_of(text));
     return written ? "written" : written.error().text;
 }
 
