@@ -1,8 +1,9 @@
 #include "tests/phone/sign.h"
 
-#include "base/base58.h"
 #include "base/hex.h"
 #include "keldo_hypercore/request.h"
+#include "keldo_wire/account_sync.h"
+#include "keldo_wire/hypercore.h"
 #include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/near.h"
@@ -148,7 +149,7 @@ Outcome<Answer> sui(base::ByteView body)
     const auto request = TRY(urtypes::SuiSignRequest::from_cbor(body));
     const auto& path = request.derivation_paths.front();
     // Accounts on the P-256 curve have a purpose of their own.
-    const bool p256 = path.components.front() == urtypes::PathComponent{74, true};
+    const bool p256 = !path.components.empty() && path.components.front() == urtypes::PathComponent{74, true};
     const auto key = TRY(p256 ? wallet::p256_key(path) : wallet::ed25519_key(path));
     if (request.addresses)
         TRY(check_address(wallet::sui_address(key, p256 ? 2 : 0), request.addresses->front(), path));
@@ -208,27 +209,48 @@ Outcome<Answer> zcash(base::ByteView body)
     return Answer{{UrType::ZcashPczt, base::copy(body)}, "returned as it came, without a signature"};
 }
 
+template<class T>
+Outcome<T> computed(keldo_hypercore::Result<T> result)
+{
+    if (!result)
+        return trouble(result.error().message());
+    return *std::move(result);
+}
+
 Outcome<Answer> hypercore(base::ByteView body)
 {
-    auto fields = TRY(urtypes::Fields::read(body, urtypes::keys(1, 2)));
-    const auto json = TRY(fields.required(2, urtypes::text));
-    const auto request = keldo_hypercore::Request::from_json(json);
-    const auto digest = request ? request->signing_digest() : std::unexpected(request.error());
-    const auto commitment = request ? request->commitment() : std::unexpected(request.error());
-    if (!digest || !commitment)
-        return trouble((digest ? commitment : digest).error().message());
-
-    const auto path = wallet::path(request->path);
+    const auto request = TRY(keldo_wire::hypercore::request_from_cbor(body));
+    const auto digest = TRY(computed(request.signing_digest()));
+    const auto commitment = TRY(computed(request.commitment()));
+    const auto path = wallet::path(request.path);
     const auto key = TRY(wallet::secp256k1_key(path));
     const auto own = "0x" + base::hex(wallet::ethereum_address(key));
-    if (own != request->signer)
-        return trouble(fmt::format("the account at {} is {}, not {}", request->path, own, request->signer));
-    const auto signature = recoverable(key, *digest, 27);
+    if (own != request.signer)
+        return trouble(fmt::format("the account at {} is {}, not {}", request.path, own, request.signer));
+    const auto signature = recoverable(key, digest, 27);
     const auto half = [&](std::size_t from) { return "0x" + base::hex(base::ByteView(signature).subspan(from, 32)); };
     const keldo_hypercore::SignedResponse response{
-        1, request->request_id, keldo_hypercore::hex(*commitment), own, {half(0), half(32), signature[64]}};
+        1, request.request_id, keldo_hypercore::hex(commitment), own, {half(0), half(32), signature[64]}};
     return Answer{{UrType::KeldoHypercoreSignature, Writer().put(1, 1U).put(2, response.to_json()).encode()},
                   signed_with(path)};
+}
+
+Outcome<Answer> address_sync(base::ByteView body)
+{
+    auto fields = TRY(urtypes::Fields::read(body, urtypes::keys(1, 1)));
+    const auto version = TRY(fields.required(1, urtypes::unsigned_integer));
+    auto exports = addresses();
+    auto done = fmt::format("told {} addresses", exports.size());
+    if (version == 2) {
+        account_sync::AddressSyncV2 sync{std::move(exports), {}};
+        for (const auto& entry : sync.entries)
+            sync.metadata.push_back({"My " + entry.chain, {}, {}});
+        return Answer{{UrType::KeldoAddressSync, sync.to_cbor()}, std::move(done)};
+    }
+    cbor::Array entries;
+    for (const auto& entry : exports)
+        entries.emplace_back(entry.to_cbor());
+    return Answer{{UrType::KeldoAddressSync, Writer().put(1, 1U).put(2, std::move(entries)).encode()}, std::move(done)};
 }
 
 using Handler = Outcome<Answer> (*)(base::ByteView body);
@@ -244,12 +266,17 @@ constexpr std::pair<UrType::Member, Handler> handlers[] = {
     {UrType::TronSignRequest, tron},
     {UrType::ZcashPczt, zcash},
     {UrType::KeldoNearNep413Request, nep413},
+    {UrType::KeldoAddressSyncRequest, address_sync},
 };
 
 } // namespace
 
-Outcome<Answer> answer(UrType type, base::ByteView body)
+Outcome<Answer> answer(UrType type, base::ByteView body, const Choice& choice)
 {
+    if (type == UrType::KeldoAccountRequest) {
+        const auto chosen = TRY(account(choice));
+        return Answer{{UrType::KeldoAccountExport, chosen.to_cbor()}, fmt::format("told {}", chosen.value)};
+    }
     for (const auto& [known, handler] : handlers)
         if (known == type)
             return handler(body);
