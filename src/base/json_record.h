@@ -18,13 +18,16 @@
 
 // Strict records in JSON. A record is declared as the table of its fields, which one reader and one writer walk:
 //
-//     const json::Record Signature::record{"Signature", signature_fields};
 //     constexpr json::Field signature_fields[] = {
 //         json::field<&Signature::r>("r"),
-//         ...
+//         json::field<&Signature::s>("s"),
+//         json::field<&Signature::v>("v"),
+//     };
+//     constinit const json::Record Signature::record{"Signature", signature_fields};
 //
-// An enumeration has its values' names, in order, from a function `json_names` beside it. This header brings the whole
-// JSON library with it, so it belongs into sources.
+// Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
+// also enumerations with a function `json_names` beside them that gives their values' names in order. This header
+// brings the whole JSON library with it, so it belongs into sources.
 namespace base::json
 {
 
