@@ -58,7 +58,7 @@ bool contains(const std::vector<std::string>& addresses, const std::string& addr
 template<class Record>
 Result<Record> read(std::string_view text)
 {
-    auto record = TRY(json::read<Record>(TRY(strict::parse(text))));
+    auto record = TRY(json::from_value<Record>(TRY(strict::parse(text))));
     TRY(record.validate());
     return record;
 }
