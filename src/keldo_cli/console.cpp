@@ -38,7 +38,7 @@ void notice(std::string_view text)
     (void)write_all(STDERR_FILENO, text);
 }
 
-Outcome<std::optional<std::string>> read_line()
+std::expected<std::optional<std::string>, error::Io> read_line()
 {
     std::string line;
     while (!line.ends_with('\n')) {
@@ -47,11 +47,11 @@ Outcome<std::optional<std::string>> read_line()
         if (count < 0 && errno == EINTR)
             continue;
         if (count < 0)
-            return std::unexpected(Failure(error::Io::last()).in("reading the input"));
+            return std::unexpected(error::Io::last());
         if (count == 0)
             break;
         if (line.size() == max_line)
-            return std::unexpected(Failure(fmt::format("a line of the input is longer than {} bytes", max_line)));
+            return std::unexpected(error::Io{0, fmt::format("a line of the input is longer than {} bytes", max_line)});
         line += c;
     }
     if (line.empty())

@@ -4,6 +4,7 @@
 #include "keldo_cli/failure.h"
 
 #include <cstddef>
+#include <expected>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,7 +20,7 @@ Outcome<void> print(std::string_view text);
 void notice(std::string_view text);
 
 // The next line with its end, or nothing at the end of the input. Takes no byte beyond the line.
-Outcome<std::optional<std::string>> read_line();
+std::expected<std::optional<std::string>, error::Io> read_line();
 
 // The whole input, of at most `limit` bytes.
 Outcome<base::Bytes> read_all(std::size_t limit);

@@ -1,18 +1,16 @@
 #include "keldo_cli/home.h"
 
 #include "base/hex.h"
-#include "base/json.h"
+#include "base/json_record.h"
 #include "keldo_cli/text.h"
 
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
-#include <limits>
-#include <optional>
+#include <iterator>
 #include <thread>
 
 #include <fmt/format.h>
-#include <nlohmann/json.hpp>
 #include <unistd.h>
 
 namespace keldo_cli::home
@@ -71,45 +69,52 @@ std::unexpected<Error> bad_book(std::string_view reason)
     return refuse(fmt::format("peers.json: {}", reason));
 }
 
-using base::json::Value;
+namespace json = base::json;
 
-template<class T>
-Result<T> member(const Value& object, const char* name)
-{
-    const auto found = object.is_object() ? object.find(name) : object.end();
-    if (found == object.end())
-        return bad_book(fmt::format("missing field `{}`", name));
-    if constexpr (std::unsigned_integral<T>) {
-        if (found->is_number_unsigned() && found->template get<std::uint64_t>() <= std::numeric_limits<T>::max())
-            return found->template get<T>();
-    } else if (found->type() == Value(T{}).type()) {
-        return found->template get<T>();
-    }
-    return bad_book(fmt::format("invalid value of `{}`", name));
-}
+struct StoredPeer {
+    std::string name;
+    std::string fingerprint; // follows from the key, and is checked against it
+    std::uint16_t suite = 0;
+    std::string ek;
+    std::uint64_t paired_at = 0;
 
-Result<Peer> from_stored(const Value& stored)
+    static const json::Record record;
+};
+
+constexpr json::Field stored_peer_fields[] = {
+    json::field<&StoredPeer::name>("name"),           json::field<&StoredPeer::fingerprint>("fingerprint"),
+    json::field<&StoredPeer::suite>("suite"),         json::field<&StoredPeer::ek>("ek"),
+    json::field<&StoredPeer::paired_at>("paired_at"),
+};
+const json::Record StoredPeer::record{"StoredPeer", stored_peer_fields, true};
+
+struct PeersFile {
+    std::uint32_t version = peer_book_version;
+    std::vector<StoredPeer> peers;
+
+    static const json::Record record;
+};
+
+constexpr json::Field peers_file_fields[] = {
+    json::field<&PeersFile::version>("version"),
+    json::field<&PeersFile::peers>("peers"),
+};
+const json::Record PeersFile::record{"PeersFile", peers_file_fields, true};
+
+Result<Peer> from_stored(const StoredPeer& stored)
 {
-    const auto name = TRY(member<std::string>(stored, "name"));
-    const auto fingerprint = TRY(member<std::string>(stored, "fingerprint"));
-    const auto suite = TRY(member<std::uint16_t>(stored, "suite"));
-    const auto key = base::unhex(TRY(member<std::string>(stored, "ek")));
-    const auto paired_at = TRY(member<std::uint64_t>(stored, "paired_at"));
+    const auto key = base::unhex(stored.ek);
     if (!key)
         return bad_book("bad key hex");
-    Peer peer{name, TRY(PeerIdentity::from_bytes(*key)), suite, paired_at};
-    if (base::unhex(fingerprint) != base::copy(peer.identity.fingerprint()))
-        return bad_book(fmt::format("fingerprint of {} does not match its key", text::neutralize_label(name)));
+    Peer peer{stored.name, TRY(PeerIdentity::from_bytes(*key)), stored.suite, stored.paired_at};
+    if (base::unhex(stored.fingerprint) != base::copy(peer.identity.fingerprint()))
+        return bad_book(fmt::format("fingerprint of {} does not match its key", text::neutralize_label(stored.name)));
     return peer;
 }
 
-Value to_stored(const Peer& peer)
+StoredPeer to_stored(const Peer& peer)
 {
-    return {{"name", peer.name},
-            {"fingerprint", peer.fingerprint_hex()},
-            {"suite", peer.suite},
-            {"ek", base::hex(peer.identity.bytes())},
-            {"paired_at", peer.paired_at}};
+    return {peer.name, peer.fingerprint_hex(), peer.suite, base::hex(peer.identity.bytes()), peer.paired_at};
 }
 
 // A fingerprint as people type it: in groups, in either case.
@@ -155,18 +160,11 @@ Result<Peer> PeerBook::find(std::string_view query) const
     return refuse(fmt::format("no pinned Keldo named {} (see `keldo-cli peers`)", query));
 }
 
-Result<void> PeerBook::check_name(std::string_view name, const Fingerprint* owner) const
-{
-    const auto named = std::ranges::find(peers_, name, &Peer::name);
-    if (named == peers_.end() || (owner != nullptr && named->identity.fingerprint() == *owner))
-        return {};
-    return refuse(fmt::format("the name {} is already used by another Keldo", name));
-}
-
 Result<void> PeerBook::pin(Peer peer)
 {
-    const auto fingerprint = peer.identity.fingerprint();
-    TRY(check_name(peer.name, &fingerprint));
+    const auto named = std::ranges::find(peers_, peer.name, &Peer::name);
+    if (named != peers_.end() && named->identity != peer.identity)
+        return refuse(fmt::format("the name {} is already used by another Keldo", peer.name));
     std::erase_if(peers_, [&](const Peer& other) { return other.identity == peer.identity; });
     peers_.push_back(std::move(peer));
     return {};
@@ -273,24 +271,22 @@ Result<PeerBook> Home::load_peers() const
     if (!content)
         return file_problem(content.error(), path);
 
-    const auto document = base::json::parse(base::text_of(*content));
-    if (!document)
-        return bad_book(document.error());
-    if (TRY(member<std::uint32_t>(*document, "version")) != peer_book_version)
+    const auto stored = json::from_text<PeersFile>(base::text_of(*content));
+    if (!stored)
+        return bad_book(stored.error());
+    if (stored->version != peer_book_version)
         return bad_book("unsupported version");
     std::vector<Peer> peers;
-    for (const auto& stored : TRY(member<Value::array_t>(*document, "peers")))
-        peers.push_back(TRY(from_stored(stored)));
+    for (const auto& peer : stored->peers)
+        peers.push_back(TRY(from_stored(peer)));
     return PeerBook(std::move(peers));
 }
 
 Result<void> Home::write_peers(const std::vector<Peer>& peers) const
 {
-    Value stored = Value::array();
-    for (const auto& peer : peers)
-        stored.push_back(to_stored(peer));
-    const Value document{{"version", peer_book_version}, {"peers", std::move(stored)}};
-    return write_private("peers.json", base::bytes_of(document.dump(2)), Existing::Replace);
+    PeersFile file;
+    std::ranges::transform(peers, std::back_inserter(file.peers), to_stored);
+    return write_private("peers.json", base::bytes_of(json::write(file).dump(2)), Existing::Replace);
 }
 
 Result<void> Home::remove_peers() const

@@ -5,6 +5,7 @@
 #include "keldo_cli/error.h"
 #include "keldo_cli/files.h"
 #include "keldo_wire/entropy.h"
+#include "keldo_wire/handshake.h"
 #include "keldo_wire/identity.h"
 
 #include <chrono>
@@ -32,6 +33,7 @@ struct Peer {
     std::uint64_t paired_at = 0; // seconds since 1970
 
     std::string fingerprint_hex() const;
+    keldo_wire::handshake::Pinned pin() const { return {suite, identity}; }
 };
 
 // Eight groups of four digits: enough for people to compare, and for `PeerBook::find`.
@@ -51,7 +53,6 @@ public:
 
     // Adds a phone at the end; the same phone under another name is renamed. Another phone's name is refused.
     Result<void> pin(Peer peer);
-    Result<void> check_name(std::string_view name, const Fingerprint* owner = nullptr) const;
     Result<Peer> remove(std::string_view query);
 
 private:

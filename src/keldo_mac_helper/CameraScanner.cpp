@@ -1,0 +1,167 @@
+#include "keldo_mac_helper/CameraScanner.h"
+
+#include "keldo_mac_helper/platform/QRCode.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace keldo_mac_helper
+{
+namespace
+{
+
+constexpr std::size_t maxFrameLength = 16'384;
+constexpr platform::Seconds repeatAfter{1.0};
+
+} // namespace
+
+bool isURFrame(std::string_view text)
+{
+    const auto startsWithUR = [](std::string_view start) {
+        return start.size() == 3 && (start[0] | 0x20) == 'u' && (start[1] | 0x20) == 'r' && start[2] == ':';
+    };
+    return text.size() <= maxFrameLength && startsWithUR(text.substr(0, 3)) &&
+           std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~'; });
+}
+
+Result<std::vector<std::string>> decodeQR(const platform::Image& image)
+{
+    auto texts = TRY(platform::detectQRCodes(image));
+    std::erase_if(texts, [](const std::string& text) { return !isURFrame(text); });
+    return texts;
+}
+
+bool CameraLifecycle::begin()
+{
+    if (started_ || isStopped_)
+        return false;
+    started_ = true;
+    return true;
+}
+
+bool CameraLifecycle::stop()
+{
+    return !std::exchange(isStopped_, true) && started_;
+}
+
+CameraCapture::CameraCapture(platform::Platform& platform, OnEvent onEvent)
+    : platform_(platform), onEvent_(std::move(onEvent))
+{
+}
+
+void CameraCapture::start()
+{
+    sessionQueue_.post([this] { startSession(); });
+}
+
+void CameraCapture::stop()
+{
+    outputStopped_ = true;
+    sessionQueue_.post([this] {
+        if (lifecycle_.stop() && session_)
+            session_->stopRunning();
+    });
+}
+
+void CameraCapture::startSession()
+{
+    if (!lifecycle_.begin())
+        return;
+    if (const auto configured = configure(); !configured)
+        return post(failure("camera error: " + configured.error().message));
+    session_->startRunning();
+    if (!session_->isRunning())
+        return post(failure("camera error: camera capture could not start"));
+    diagnostic("camera scanning UR QR frames; no images are saved");
+}
+
+Result<void> CameraCapture::configure()
+{
+    device_ = TRY(platform_.camera().openDefaultDevice());
+    if (!device_)
+        return failure("no camera available");
+    session_ = platform_.camera().makeSession();
+    if (!session_->addInput(*device_))
+        return failure("cannot add camera input");
+    const auto decodeAndPost = [this](const platform::Image& image) {
+        auto texts = decodeQR(image);
+        post(texts ? std::move(texts) : failure("QR decode failed: " + texts.error().message));
+    };
+    if (!session_->addOutput(decodeAndPost))
+        return failure("cannot add camera output");
+    return {};
+}
+
+void CameraCapture::post(CameraEvent event)
+{
+    platform_.mainQueue().post([capture = weak_from_this(), event = std::move(event)] {
+        if (const auto self = capture.lock())
+            self->report(event);
+    });
+}
+
+void CameraCapture::report(const CameraEvent& event)
+{
+    if (outputStopped_)
+        return;
+    onEvent_(event ? CameraEvent(withoutRecent(*event)) : event);
+}
+
+std::vector<std::string> CameraCapture::withoutRecent(const std::vector<std::string>& texts)
+{
+    const auto now = platform_.mainQueue().now();
+    std::erase_if(lastFrame_, [&](const auto& entry) { return now - entry.second >= repeatAfter; });
+    std::vector<std::string> fresh;
+    std::ranges::copy_if(texts, std::back_inserter(fresh),
+                         [&](const std::string& text) { return lastFrame_.emplace(text, now).second; });
+    return fresh;
+}
+
+CameraScanner::CameraScanner(platform::Platform& platform, StandardIO& io, Finish finish)
+    : platform_(platform),
+      io_(io),
+      finish_(std::move(finish)),
+      capture_(std::make_shared<CameraCapture>(platform, [this](const CameraEvent& event) { print(event); }))
+{
+}
+
+void CameraScanner::start()
+{
+    if (!lifecycle_.begin())
+        return;
+    platform_.camera().requestAccess([&queue = platform_.mainQueue(), scanner = weak_from_this()](bool granted) {
+        queue.post([scanner, granted] {
+            if (const auto self = scanner.lock())
+                self->accessAnswered(granted);
+        });
+    });
+}
+
+void CameraScanner::accessAnswered(bool granted)
+{
+    if (lifecycle_.isStopped())
+        return;
+    if (granted)
+        capture_->start();
+    else
+        capture_->report(failure("camera access denied; enable Keldo (or your terminal app) in System Settings > "
+                                 "Privacy & Security > Camera"));
+}
+
+void CameraScanner::stop()
+{
+    lifecycle_.stop();
+    capture_->stop();
+}
+
+void CameraScanner::print(const CameraEvent& event)
+{
+    if (!event)
+        return finish_(event.error().message, 1);
+    for (const auto& text : *event) {
+        if (const auto sent = io_.send(base::bytes_of(text + '\n')); !sent)
+            return finish_("camera output: " + sent.error().message, 1);
+    }
+}
+
+} // namespace keldo_mac_helper

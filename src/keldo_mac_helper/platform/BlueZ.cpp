@@ -1,0 +1,367 @@
+#include "keldo_mac_helper/platform/BlueZ.h"
+
+#include "base/hash.h"
+#include "keldo_mac_helper/platform/BlueZObjects.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+namespace keldo_mac_helper::platform
+{
+namespace
+{
+
+// What a connection carries before a larger size is agreed, and what a write needs of it.
+constexpr std::size_t smallestMTU = 23;
+constexpr std::size_t writeHeader = 3;
+
+bool contains(const std::vector<std::string>& texts, std::string_view text)
+{
+    return std::ranges::find(texts, text) != texts.end();
+}
+
+bool offers(const Properties& device, const UUID& wanted)
+{
+    const auto uuids = valueOf<std::vector<std::string>>(device, "UUIDs");
+    return std::ranges::any_of(uuids, [&](const std::string& text) { return UUID::parse(text) == wanted; });
+}
+
+UUID uuidOf(const Properties& gattObject)
+{
+    return UUID::parse(valueOf<std::string>(gattObject, "UUID")).value_or(UUID{});
+}
+
+// BlueZ has no name for a phone but its address, so the identifier is made from it and the adapter's own.
+UUID identify(const Properties& adapter, const Properties& device)
+{
+    const auto addresses = valueOf<std::string>(adapter, "Address") + '/' + valueOf<std::string>(device, "Address");
+    UUID uuid{base::to_array<16>(base::ByteView(base::sha256(base::bytes_of(addresses))).first(16))};
+    uuid.bytes[6] = static_cast<std::uint8_t>((uuid.bytes[6] & 0x0f) | 0x80);
+    uuid.bytes[8] = static_cast<std::uint8_t>((uuid.bytes[8] & 0x3f) | 0x80);
+    return uuid;
+}
+
+ManagerState stateAfter(const BusError& error)
+{
+    struct Row {
+        std::string_view name;
+        ManagerState state;
+    };
+    constexpr Row rows[] = {
+        {"org.freedesktop.DBus.Error.ServiceUnknown", ManagerState::Unsupported},
+        {"org.freedesktop.DBus.Error.NameHasNoOwner", ManagerState::Unsupported},
+        {"org.bluez.Error.NotSupported", ManagerState::Unsupported},
+        {"org.freedesktop.DBus.Error.AccessDenied", ManagerState::Unauthorized},
+        {"org.bluez.Error.NotAuthorized", ManagerState::Unauthorized},
+        {"org.bluez.Error.NotReady", ManagerState::PoweredOff},
+    };
+    const auto* const row = std::ranges::find(rows, error.name, &Row::name);
+    return row == std::end(rows) ? ManagerState::Unavailable : row->state;
+}
+
+Problem problemOf(sd_bus_message* reply)
+{
+    const auto error = errorOf(reply);
+    return error ? Problem(error->text) : std::nullopt;
+}
+
+// The bus, and what BlueZ publishes on it.
+struct Connection {
+    explicit Connection(std::unique_ptr<SystemBus> opened) : bus(std::move(opened)), objects(*bus) {}
+
+    BusMessage makeCall(const std::string& path, const char* interface, const char* method)
+    {
+        return bus->makeCall(bluez::service, path, interface, method);
+    }
+    void call(const std::string& path, const char* interface, const char* method, SystemBus::OnMessage onReply)
+    {
+        bus->send(makeCall(path, interface, method), std::move(onReply));
+    }
+
+    std::unique_ptr<SystemBus> bus;
+    BlueZObjects objects;
+};
+
+class Phone final : public Peripheral
+{
+public:
+    Phone(EventLoop& loop, Connection& connection, CentralDelegate& delegate, std::string path, UUID identifier)
+        : loop_(loop), connection_(connection), delegate_(delegate), path_(std::move(path)), identifier_(identifier)
+    {
+    }
+
+    void connect();
+    void disconnect();
+    // Acts on what has changed of the phone.
+    void follow();
+    void received(const std::string& characteristic, base::ByteView value);
+
+    UUID identifier() const override { return identifier_; }
+    void discoverServices() override;
+    const std::vector<Service>& services() const override { return services_; }
+    void discoverCharacteristics(const Service& service) override;
+    void subscribe(const Characteristic& characteristic) override;
+    std::size_t maximumWriteLength() const override;
+    void write(const Characteristic& characteristic, base::ByteView value) override;
+
+private:
+    const Properties& device() const { return connection_.objects.find(path_, bluez::device); }
+    void readServices();
+
+    EventLoop& loop_;
+    Connection& connection_;
+    CentralDelegate& delegate_;
+    std::string path_;
+    UUID identifier_;
+    std::vector<Service> services_;
+    std::unique_ptr<Source> soon_; // an answer that is known already
+    std::optional<Characteristic> subscribed_;
+    bool connectedHere_ = false; // not by another program
+    bool linked_ = false;
+    bool discovering_ = false;
+};
+
+void Phone::connect()
+{
+    connectedHere_ = !valueOf<bool>(device(), "Connected");
+    connection_.call(path_, bluez::device, "Connect", [this](sd_bus_message* reply) {
+        const auto error = errorOf(reply);
+        if (error && error->name != "org.bluez.Error.AlreadyConnected")
+            return delegate_.didFailToConnect(error->text);
+        connection_.objects.refresh([this] {
+            linked_ = true;
+            delegate_.didConnect();
+            follow();
+        });
+    });
+}
+
+void Phone::disconnect()
+{
+    linked_ = false;
+    if (std::exchange(connectedHere_, false))
+        connection_.bus->send(connection_.makeCall(path_, bluez::device, "Disconnect"));
+}
+
+void Phone::follow()
+{
+    if (!linked_)
+        return;
+    if (!valueOf<bool>(device(), "Connected")) {
+        linked_ = connectedHere_ = false;
+        return delegate_.didDisconnect({});
+    }
+    if (!discovering_ || !valueOf<bool>(device(), "ServicesResolved"))
+        return;
+    discovering_ = false;
+    connection_.objects.refresh([this] {
+        if (!linked_)
+            return;
+        readServices();
+        delegate_.didDiscoverServices({});
+    });
+}
+
+void Phone::discoverServices()
+{
+    discovering_ = true;
+    soon_ = loop_.after(Seconds{0}, [this] { follow(); });
+}
+
+void Phone::readServices()
+{
+    services_.clear();
+    const auto& objects = connection_.objects.all();
+    // An object's path begins with that of the object to which it belongs.
+    const auto prefix = path_ + '/';
+    for (auto object = objects.lower_bound(prefix); object != objects.end(); ++object) {
+        const auto& [path, interfaces] = *object;
+        if (!path.starts_with(prefix))
+            break;
+        if (interfaces.contains(bluez::gattService))
+            services_.push_back({uuidOf(connection_.objects.find(path, bluez::gattService)), {}});
+        if (!interfaces.contains(bluez::gattCharacteristic) || services_.empty())
+            continue;
+        const auto& characteristic = connection_.objects.find(path, bluez::gattCharacteristic);
+        const auto flags = valueOf<std::vector<std::string>>(characteristic, "Flags");
+        services_.back().characteristics.push_back(
+            {uuidOf(characteristic), contains(flags, "write"), contains(flags, "notify"), path});
+    }
+}
+
+void Phone::discoverCharacteristics(const Service& service)
+{
+    soon_ = loop_.after(Seconds{0}, [this, &service] { delegate_.didDiscoverCharacteristics(service, {}); });
+}
+
+void Phone::subscribe(const Characteristic& characteristic)
+{
+    subscribed_ = characteristic;
+    connection_.call(characteristic.handle, bluez::gattCharacteristic, "StartNotify", [this](sd_bus_message* reply) {
+        const auto problem = problemOf(reply);
+        delegate_.didUpdateSubscription(*subscribed_, !problem, problem);
+    });
+}
+
+void Phone::received(const std::string& characteristic, base::ByteView value)
+{
+    if (subscribed_ && subscribed_->handle == characteristic)
+        delegate_.didReceive(*subscribed_, value, {});
+}
+
+std::size_t Phone::maximumWriteLength() const
+{
+    // A longer value would be written in several steps, which not every phone takes.
+    const auto& characteristic = connection_.objects.find(subscribed_->handle, bluez::gattCharacteristic);
+    return std::max<std::size_t>(valueOf<std::uint16_t>(characteristic, "MTU"), smallestMTU) - writeHeader;
+}
+
+void Phone::write(const Characteristic& characteristic, base::ByteView value)
+{
+    auto call = connection_.makeCall(characteristic.handle, bluez::gattCharacteristic, "WriteValue");
+    sd_bus_message_append_array(call.get(), SD_BUS_TYPE_BYTE, value.data(), value.size());
+    sd_bus_message_append(call.get(), "a{sv}", 1, "type", "s", "request");
+    connection_.bus->send(std::move(call), [this, characteristic](sd_bus_message* reply) {
+        const auto problem = problemOf(reply);
+        if (!problem)
+            return delegate_.didWrite(characteristic, {});
+        // The write also fails when the phone leaves, and then that is what happened.
+        connection_.objects.refresh([this, characteristic, problem] {
+            if (linked_)
+                delegate_.didWrite(characteristic, problem);
+        });
+    });
+}
+
+class BlueZCentral final : public CentralManager
+{
+public:
+    BlueZCentral(EventLoop& loop, CentralDelegate& delegate);
+
+    void scan(const UUID& service) override;
+    void stopScan() override;
+    void connect(Peripheral& peripheral) override;
+    void cancelConnection(Peripheral& peripheral) override;
+
+private:
+    void update();
+    void chooseAdapter();
+    void setState(ManagerState state);
+    void reportPhones();
+    const Properties& adapter() const { return connection_->objects.find(adapter_, bluez::adapter); }
+
+    EventLoop& loop_;
+    CentralDelegate& delegate_;
+    std::unique_ptr<Source> soon_;
+    std::unique_ptr<Connection> connection_; // null without a system bus
+    std::string adapter_;
+    ManagerState state_ = ManagerState::Unknown;
+    std::optional<UUID> wanted_; // while scanning
+    std::set<std::string> reported_;
+    Phone* phone_ = nullptr; // the chosen one
+};
+
+BlueZCentral::BlueZCentral(EventLoop& loop, CentralDelegate& delegate) : loop_(loop), delegate_(delegate)
+{
+    auto bus = SystemBus::open(loop);
+    if (!bus) {
+        soon_ = loop.after(Seconds{0}, [this] { setState(ManagerState::Unsupported); });
+        return;
+    }
+    connection_ = std::make_unique<Connection>(*std::move(bus));
+    auto& objects = connection_->objects;
+    objects.onChange = [this] { update(); };
+    objects.onFailure = [this](const BusError& error) { setState(stateAfter(error)); };
+    objects.onValue = [this](const std::string& path, base::ByteView value) {
+        if (phone_ != nullptr)
+            phone_->received(path, value);
+    };
+    objects.refresh();
+}
+
+void BlueZCentral::update()
+{
+    chooseAdapter();
+    if (adapter_.empty())
+        setState(ManagerState::Unsupported);
+    else
+        setState(valueOf<bool>(adapter(), "Powered") ? ManagerState::PoweredOn : ManagerState::PoweredOff);
+    reportPhones();
+    if (phone_ != nullptr)
+        phone_->follow();
+}
+
+void BlueZCentral::chooseAdapter()
+{
+    if (!adapter().empty())
+        return;
+    adapter_.clear();
+    for (const auto& [path, interfaces] : connection_->objects.all()) {
+        if (!interfaces.contains(bluez::adapter))
+            continue;
+        if (adapter_.empty() || !valueOf<bool>(adapter(), "Powered"))
+            adapter_ = path;
+    }
+}
+
+void BlueZCentral::setState(ManagerState state)
+{
+    if (std::exchange(state_, state) != state)
+        delegate_.didUpdateState(state);
+}
+
+void BlueZCentral::scan(const UUID& service)
+{
+    wanted_ = service;
+    reported_.clear();
+    auto filter = connection_->makeCall(adapter_, bluez::adapter, "SetDiscoveryFilter");
+    sd_bus_message_append(filter.get(), "a{sv}", 2, "UUIDs", "as", 1, service.text().c_str(), "Transport", "s", "le");
+    connection_->bus->send(std::move(filter));
+    connection_->call(adapter_, bluez::adapter, "StartDiscovery", [this](sd_bus_message* reply) {
+        if (const auto error = errorOf(reply))
+            setState(stateAfter(*error));
+    });
+}
+
+void BlueZCentral::stopScan()
+{
+    if (std::exchange(wanted_, std::nullopt))
+        connection_->bus->send(connection_->makeCall(adapter_, bluez::adapter, "StopDiscovery"));
+}
+
+void BlueZCentral::reportPhones()
+{
+    for (const auto& [path, interfaces] : connection_->objects.all()) {
+        if (!wanted_)
+            return;
+        const auto& device = connection_->objects.find(path, bluez::device);
+        // BlueZ remembers phones that are long gone. One in sight has a signal strength, but not while it is connected.
+        const bool inSight = device.contains("RSSI") || valueOf<bool>(device, "Connected");
+        if (!inSight || !path.starts_with(adapter_ + '/') || !offers(device, *wanted_) ||
+            !reported_.insert(path).second)
+            continue;
+        delegate_.didDiscover(
+            std::make_shared<Phone>(loop_, *connection_, delegate_, path, identify(adapter(), device)));
+    }
+}
+
+void BlueZCentral::connect(Peripheral& peripheral)
+{
+    phone_ = &static_cast<Phone&>(peripheral);
+    phone_->connect();
+}
+
+void BlueZCentral::cancelConnection(Peripheral& peripheral)
+{
+    static_cast<Phone&>(peripheral).disconnect();
+}
+
+} // namespace
+
+std::unique_ptr<CentralManager> makeBlueZCentral(EventLoop& loop, CentralDelegate& delegate)
+{
+    return std::make_unique<BlueZCentral>(loop, delegate);
+}
+
+} // namespace keldo_mac_helper::platform

@@ -1,0 +1,1 @@
+target_link_libraries(keldo_wire_tests PRIVATE phone)

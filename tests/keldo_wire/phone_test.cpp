@@ -1,0 +1,102 @@
+#include "keldo_wire/envelope.h"
+#include "keldo_wire/handshake.h"
+#include "keldo_wire/qr.h"
+#include "tests/phone/phone.h"
+#include "tests/phone/sign.h"
+#include "tests/support.h"
+
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+#include <sys/socket.h>
+
+using namespace keldo_wire;
+
+namespace
+{
+
+// Runs one conversation of a phone on a thread. It ends when the desktop's end of the link, which is here, does.
+struct Talk {
+    Talk(phone::Phone& phone, base::Descriptor sockets[2])
+        : thread([&phone, socket = std::move(sockets[1])]() mutable { phone.talk(std::move(socket)); }),
+          link(std::move(sockets[0]))
+    {
+    }
+    std::jthread thread;
+    phone::Link link;
+};
+
+struct Desk {
+    Talk talk()
+    {
+        int numbers[2];
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, numbers), 0);
+        base::Descriptor sockets[] = {base::Descriptor(numbers[0]), base::Descriptor(numbers[1])};
+        return {phone, sockets};
+    }
+    handshake::Established shake_hands(phone::Link& link, handshake::InitiatorPin pin)
+    {
+        auto await_m2 = handshake::Initiator::start(key, std::move(pin), entropy).value();
+        EXPECT_TRUE(link.send(await_m2.m1(), false));
+        auto await_m4 = std::move(await_m2).read_m2(link.receive().value(), entropy).value();
+        EXPECT_TRUE(link.send(await_m4.m3(), false));
+        return std::move(await_m4).read_m4(link.receive().value()).value();
+    }
+
+    entropy::OsEntropy entropy;
+    identity::StaticKey key = identity::StaticKey::generate(entropy).value();
+    std::vector<std::string> said;
+    phone::Phone phone{identity::StaticKey::generate(entropy).value(),
+                       [this](const std::string& line) { said.push_back(line); }};
+};
+
+TEST(Phone, PairsAndThenAnswersRequests)
+{
+    Desk desk;
+    auto invite = handshake::PairingInvite::make(desk.key.public_key(), "a desk", desk.entropy).value();
+    ASSERT_TRUE(desk.phone.scan(qr::encode_single(qr::UrType::KeldoPair, invite.qr()->to_cbor()).value()));
+
+    std::optional<identity::PeerIdentity> peer;
+    {
+        auto talk = desk.talk();
+        auto pending = std::get<handshake::PendingPairing>(
+            desk.shake_hands(talk.link, handshake::NewPairing{invite.take_secret().value()}));
+        const auto check = handshake::SasCheck::make(pending.sas(), desk.entropy).value();
+        const auto words = pending.sas().words();
+        const auto typed =
+            std::string(words[check.first_position()]) + " " + std::string(words[check.second_position()]);
+        auto confirmed = std::move(pending).confirm_typed(check, typed).value();
+        const auto frame = confirmed.session.seal(base::bytes_of("keldo/pair-confirmed/v1")).value();
+        EXPECT_TRUE(talk.link.send(frame, false));
+        const auto last = confirmed.session.receive(talk.link.receive().value()).value();
+        EXPECT_TRUE(std::holds_alternative<session::Closed>(last));
+        peer = confirmed.peer;
+    }
+    EXPECT_THAT(desk.said, testing::ElementsAre(testing::StartsWith("words: "), testing::EndsWith(" a desk")));
+
+    auto talk = desk.talk();
+    auto session = std::get<session::Session>(desk.shake_hands(talk.link, handshake::Pinned{1, *peer}));
+    const auto request = envelope::Payload::request(qr::UrType::Bytes, {1}, desk.entropy).value();
+    EXPECT_TRUE(talk.link.send(session.seal(request.encode()).value(), false));
+    const auto answer = session.receive(talk.link.receive().value()).value();
+    const auto reply =
+        envelope::Reply::decode(std::get<session::Message>(answer).plaintext(), request.request_id).value();
+    EXPECT_EQ(std::get<envelope::Refusal>(reply).reason, "this phone has no answer to a bytes");
+    EXPECT_TRUE(std::holds_alternative<session::Closed>(session.receive(talk.link.receive().value()).value()));
+}
+
+TEST(Phone, SignsAsOtherWalletsDo)
+{
+    for (const auto& row : nlohmann::json::parse(test::data("phone.json"))) {
+        const auto text = [&](const char* name) { return row[name].get<std::string>(); };
+        SCOPED_TRACE(text("name"));
+        const auto answer = phone::answer(qr::UrType::from_str(text("type")).value(), test::unhex(text("request")));
+        ASSERT_TRUE(answer) << answer.error().text;
+        EXPECT_EQ(answer->message.type.as_str(), text("answerType"));
+        EXPECT_EQ(base::hex(answer->message.body), text("answer"));
+    }
+}
+
+} // namespace
