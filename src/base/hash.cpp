@@ -8,6 +8,7 @@
 #include <openssl/evp.h>
 #include <openssl/provider.h>
 #include <sodium.h>
+#include <zlib.h>
 
 namespace base
 {
@@ -130,6 +131,11 @@ ByteArray<20> ripemd160(ByteView input)
     if (algorithm == nullptr || EVP_Digest(input.data(), input.size(), digest.data(), nullptr, algorithm, nullptr) != 1)
         throw std::runtime_error("libcrypto has no RIPEMD-160");
     return digest;
+}
+
+std::uint32_t crc32(ByteView input)
+{
+    return static_cast<std::uint32_t>(::crc32_z(0, input.data(), input.size()));
 }
 
 } // namespace base

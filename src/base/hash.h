@@ -46,6 +46,9 @@ Bytes blake2b(std::size_t size, ByteView personalisation, ByteView input);
 
 ByteArray<20> ripemd160(ByteView input);
 
+// Finds accidents, not attacks.
+std::uint32_t crc32(ByteView input);
+
 inline Digest sha256(ByteView input)
 {
     return sha256({input});

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <map>
 #include <optional>
+#include <ranges>
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
@@ -100,6 +101,23 @@ public:
         return value;
     }
 
+    // Walks to a value of a document that is known to be good.
+    std::string place(std::span<const std::size_t> path)
+    {
+        for (const auto position : path | std::views::reverse) {
+            const bool in_object = skip_space() == '{';
+            ++at_;
+            for (std::size_t i = 0; i <= position; ++i) {
+                if (i > 0)
+                    (void)(value() && next_is(','));
+                if (in_object)
+                    (void)key();
+            }
+        }
+        (void)value();
+        return place_at(at_);
+    }
+
 private:
     Result<Value> value()
     {
@@ -163,14 +181,13 @@ private:
 
     Result<void> member(Members& members)
     {
-        const auto quote = skip_space();
-        if (quote != '"')
-            return quote ? refuse_next("key must be a string") : refuse("EOF while parsing an object");
-        auto key = TRY(string());
-        if (!next_is(':'))
-            return skip_space() ? refuse_next("expected `:`") : refuse("EOF while parsing an object");
-        auto value = TRY(this->value());
+        auto key = TRY(this->key());
         Value* const earlier = members.find(key);
+        if (earlier != nullptr && repeats_ == Repeats::RefusedField)
+            return refuse(fmt::format("duplicate field `{}`", neutralize(key)));
+        if (earlier != nullptr && repeats_ == Repeats::RefusedKey)
+            return refuse("duplicate key " + quote(key));
+        auto value = TRY(this->value());
         if (earlier == nullptr)
             members.add(std::move(key), std::move(value));
         else if (repeats_ == Repeats::Replace)
@@ -178,6 +195,17 @@ private:
         else
             return refuse("duplicate JSON key");
         return {};
+    }
+
+    Result<std::string> key()
+    {
+        const auto quote = skip_space();
+        if (quote != '"')
+            return quote ? refuse_next("key must be a string") : refuse("EOF while parsing an object");
+        auto key = TRY(string());
+        if (!next_is(':'))
+            return skip_space() ? refuse_next("expected `:`") : refuse("EOF while parsing an object");
+        return key;
     }
 
     // The comma between two items, behind which another item must follow.
@@ -358,10 +386,14 @@ private:
 
     std::unexpected<std::string> refuse_at(std::size_t read, std::string_view reason) const
     {
+        return std::unexpected(std::string(reason) + place_at(read));
+    }
+
+    std::string place_at(std::size_t read) const
+    {
         const auto before = text_.substr(0, read);
         const auto line_start = before.rfind('\n') + 1; // 0 when there is none
-        return std::unexpected(fmt::format("{} at line {} column {}", reason, 1 + std::ranges::count(before, '\n'),
-                                           before.size() - line_start));
+        return fmt::format(" at line {} column {}", 1 + std::ranges::count(before, '\n'), before.size() - line_start);
     }
 
     std::string_view text_;
@@ -393,6 +425,11 @@ bool Boxed::operator==(const Boxed& other) const
 std::expected<Value, std::string> parse(std::string_view text, Numbers numbers, Repeats repeats)
 {
     return Parser(text, numbers, repeats).document();
+}
+
+std::string place(std::string_view text, std::span<const std::size_t> path)
+{
+    return Parser(text, Numbers::Any, Repeats::Replace).place(path);
 }
 
 } // namespace base::json

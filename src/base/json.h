@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <expected>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -41,12 +42,17 @@ struct Record;
 // Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
 enum class Numbers : std::uint8_t { Whole, Any };
 
-// What becomes of an object that holds a key twice: it is refused, or the later value takes the earlier one's place.
-enum class Repeats : std::uint8_t { Refused, Replace };
+// What becomes of an object that holds a key twice: it is refused, as a "duplicate JSON key", a "duplicate key" with
+// its name or a "duplicate field" with its name, or the later value takes the earlier one's place.
+enum class Repeats : std::uint8_t { Refused, RefusedKey, RefusedField, Replace };
 
 // Reads one JSON document: UTF-8, at most 127 levels, nothing behind the value. A refusal is the reason with its place,
 // as in "expected value at line 1 column 5". The work grows with the text; the caller bounds it.
 std::expected<Value, std::string> parse(std::string_view text, Numbers numbers = Numbers::Whole,
                                         Repeats repeats = Repeats::Refused);
+
+// Where in a text that has been parsed a value ends, as in " at line 1 column 5". The path leads there: the positions
+// of members and elements, the innermost first.
+std::string place(std::string_view text, std::span<const std::size_t> path);
 
 } // namespace base::json

@@ -26,7 +26,7 @@ std::string description(const Value& value)
     case Value::value_t::number_float:
         return fmt::format("floating point `{}`", value.dump());
     case Value::value_t::string:
-        return fmt::format("string \"{}\"", neutralize(value.get_ref<const std::string&>()));
+        return "string " + quote(value.get_ref<const std::string&>());
     case Value::value_t::array:
         return "sequence";
     default:
@@ -34,9 +34,14 @@ std::string description(const Value& value)
     }
 }
 
-std::string bad_value(const Value& value, std::string_view expected)
+std::unexpected<Fault> mismatch(const Value& value, std::string_view expected)
 {
-    return fmt::format("invalid value: {}, expected {}", description(value), expected);
+    return refuse(fmt::format("invalid type: {}, expected {}", description(value), expected));
+}
+
+std::unexpected<Fault> bad_value(const Value& value, std::string_view expected)
+{
+    return refuse(fmt::format("invalid value: {}, expected {}", description(value), expected));
 }
 
 // "`a` or `b`", or "one of `a`, `b`, `c`".
@@ -58,18 +63,19 @@ std::string unknown_field(std::string_view key, const Record& table)
 Result<void> read_members(void* record, const Record& table, Value::object_t& members)
 {
     std::vector<bool> met(table.fields.size());
-    for (auto& [key, value] : members) {
+    for (std::size_t i = 0; i < members.size(); ++i) {
+        auto& [key, value] = members.data()[i];
         const auto field = std::ranges::find(table.fields, key, &Field::key);
         if (field != table.fields.end()) {
             met[field - table.fields.begin()] = true;
-            TRY(field->read(record, std::move(value)));
+            TRY(within(i, field->read(record, std::move(value))));
         } else if (!table.skips_unknown) {
-            return std::unexpected(unknown_field(key, table));
+            return within<void>(i, refuse(unknown_field(key, table)));
         }
     }
     for (std::size_t i = 0; i < met.size(); ++i)
         if (!met[i] && table.fields[i].required)
-            return std::unexpected(fmt::format("missing field `{}`", table.fields[i].key));
+            return refuse(fmt::format("missing field `{}`", table.fields[i].key));
     return {};
 }
 
@@ -78,22 +84,17 @@ Result<void> read_items(void* record, const Record& table, Value::array_t& items
 {
     for (std::size_t i = 0; i < table.fields.size(); ++i) {
         if (i < items.size())
-            TRY(table.fields[i].read(record, std::move(items[i])));
+            TRY(within(i, table.fields[i].read(record, std::move(items[i]))));
         else if (!table.fields[i].may_end)
-            return std::unexpected(fmt::format("invalid length {}, expected struct {} with {} elements", items.size(),
-                                               table.name, table.fields.size()));
+            return refuse(fmt::format("invalid length {}, expected struct {} with {} elements", items.size(),
+                                      table.name, table.fields.size()));
     }
     if (items.size() > table.fields.size())
-        return std::unexpected(fmt::format("invalid length {}, expected fewer elements in array", items.size()));
+        return refuse(fmt::format("invalid length {}, expected fewer elements in array", items.size()));
     return {};
 }
 
 } // namespace
-
-std::string mismatch(const Value& value, std::string_view expected)
-{
-    return fmt::format("invalid type: {}, expected {}", description(value), expected);
-}
 
 Result<void> read_record(void* record, const Record& table, Value&& value)
 {
@@ -101,7 +102,7 @@ Result<void> read_record(void* record, const Record& table, Value&& value)
         return read_members(record, table, value.get_ref<Value::object_t&>());
     if (value.is_array())
         return read_items(record, table, value.get_ref<Value::array_t&>());
-    return std::unexpected(mismatch(value, fmt::format("struct {}", table.name)));
+    return mismatch(value, fmt::format("struct {}", table.name));
 }
 
 Value write_record(const void* record, const Record& table)
@@ -116,14 +117,21 @@ Value write_record(const void* record, const Record& table)
 Result<std::string> read_text(Value&& value)
 {
     if (!value.is_string())
-        return std::unexpected(mismatch(value, "a string"));
+        return mismatch(value, "a string");
     return std::move(value.get_ref<std::string&>());
+}
+
+Result<Value::array_t> read_list(Value&& value)
+{
+    if (!value.is_array())
+        return mismatch(value, "a sequence");
+    return std::move(value.get_ref<Value::array_t&>());
 }
 
 Result<bool> read_boolean(const Value& value)
 {
     if (!value.is_boolean())
-        return std::unexpected(mismatch(value, "a boolean"));
+        return mismatch(value, "a boolean");
     return value.get<bool>();
 }
 
@@ -131,10 +139,10 @@ Result<std::uint64_t> read_unsigned(const Value& value, int bits)
 {
     const auto expected = fmt::format("u{}", bits);
     if (!value.is_number_integer())
-        return std::unexpected(mismatch(value, expected));
+        return mismatch(value, expected);
     const auto number = value.get<std::uint64_t>();
     if (!value.is_number_unsigned() || number > std::numeric_limits<std::uint64_t>::max() >> (64 - bits))
-        return std::unexpected(bad_value(value, expected));
+        return bad_value(value, expected);
     return number;
 }
 
@@ -143,18 +151,18 @@ Result<std::size_t> read_name(Value&& value, std::span<const std::string_view> n
     // {"name": null} means the same as "name".
     if (value.is_object()) {
         if (value.size() != 1)
-            return std::unexpected("invalid value: map, expected map with a single key");
+            return refuse("invalid value: map, expected map with a single key");
         const auto name = TRY(read_name(Value(value.begin().key()), names));
         if (!value.begin()->is_null())
-            return std::unexpected(mismatch(*value.begin(), "unit"));
+            return mismatch(*value.begin(), "unit");
         return name;
     }
     if (!value.is_string())
-        return std::unexpected(mismatch(value, "string or map"));
+        return mismatch(value, "string or map");
     const auto& text = value.get_ref<const std::string&>();
     const auto found = std::ranges::find(names, text);
     if (found == names.end())
-        return std::unexpected(fmt::format("unknown variant `{}`, expected {}", neutralize(text), choice(names)));
+        return refuse(fmt::format("unknown variant `{}`, expected {}", neutralize(text), choice(names)));
     return found - names.begin();
 }
 

@@ -18,18 +18,40 @@
 
 // Strict records in JSON. A record is declared as the table of its fields, which one reader and one writer walk:
 //
-//     const json::Record Signature::record{"Signature", signature_fields};
 //     constexpr json::Field signature_fields[] = {
 //         json::field<&Signature::r>("r"),
-//         ...
+//         json::field<&Signature::s>("s"),
+//         json::field<&Signature::v>("v"),
+//     };
+//     constinit const json::Record Signature::record{"Signature", signature_fields};
 //
-// An enumeration has its values' names, in order, from a function `json_names` beside it. This header brings the whole
-// JSON library with it, so it belongs into sources.
+// Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
+// also enumerations with a function `json_names` beside them that gives their values' names in order. This header
+// brings the whole JSON library with it, so it belongs into sources.
 namespace base::json
 {
 
+// Why a value is no record, and the positions of the members and elements that lead to the fault, the innermost first.
+struct Fault {
+    std::string reason;
+    std::vector<std::size_t> path = {};
+};
+
 template<class T>
-using Result = std::expected<T, std::string>;
+using Result = std::expected<T, Fault>;
+
+inline std::unexpected<Fault> refuse(std::string reason)
+{
+    return std::unexpected(Fault{std::move(reason)});
+}
+
+template<class T>
+Result<T> within(std::size_t position, Result<T>&& result)
+{
+    if (!result)
+        result.error().path.push_back(position);
+    return std::move(result);
+}
 
 struct Field {
     std::string_view key;
@@ -52,7 +74,7 @@ Result<std::string> read_text(Value&& value);
 Result<bool> read_boolean(const Value& value);
 Result<std::uint64_t> read_unsigned(const Value& value, int bits);
 Result<std::size_t> read_name(Value&& value, std::span<const std::string_view> names);
-std::string mismatch(const Value& value, std::string_view expected);
+Result<Value::array_t> read_list(Value&& value);
 
 template<class T>
 inline constexpr bool is_optional = false;
@@ -82,12 +104,9 @@ Result<T> read(Value&& value)
             return std::nullopt;
         return TRY(read<typename T::value_type>(std::move(value)));
     } else if constexpr (is_list<T>) {
-        if (!value.is_array())
-            return std::unexpected(mismatch(value, "a sequence"));
         T items;
-        items.reserve(value.size());
-        for (auto& item : value)
-            items.push_back(TRY(read<typename T::value_type>(std::move(item))));
+        for (auto& item : TRY(read_list(std::move(value))))
+            items.push_back(TRY(within(items.size(), read<typename T::value_type>(std::move(item)))));
         return items;
     } else {
         T record;
@@ -115,6 +134,26 @@ Value write(const T& content)
     } else {
         return content;
     }
+}
+
+// Reads a record from a value that has been parsed.
+template<class T>
+std::expected<T, std::string> from_value(Value&& value)
+{
+    auto record = read<T>(std::move(value));
+    if (!record)
+        return std::unexpected(std::move(record).error().reason);
+    return *std::move(record);
+}
+
+// Reads a record from a whole document; every refusal names its place there.
+template<class T>
+std::expected<T, std::string> from_text(std::string_view text)
+{
+    auto record = read<T>(TRY(parse(text, Numbers::Any, Repeats::RefusedField)));
+    if (!record)
+        return std::unexpected(std::move(record).error().reason + place(text, record.error().path));
+    return *std::move(record);
 }
 
 template<class Owner, class Content>

@@ -17,6 +17,7 @@ T take(std::expected<T, E>&& result)
 } // namespace base
 
 // Unwraps a result, or returns its error from the enclosing function, converted to that function's error type.
+// Keep it out of braced lists: g++ 12 forgets to destroy the members that were built before it.
 #define TRY(...) BASE_TRY_NUMBERED(__COUNTER__, __VA_ARGS__)
 
 // A name of its own for each use lets one stand within another.

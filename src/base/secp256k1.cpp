@@ -75,6 +75,16 @@ std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar)
     return serialize<33>(*sum);
 }
 
+std::optional<CompactSignature> parse_der_signature(ByteView der)
+{
+    secp256k1_ecdsa_signature parsed;
+    if (secp256k1_ecdsa_signature_parse_der(context(), &parsed, der.data(), der.size()) != 1)
+        return std::nullopt;
+    CompactSignature signature;
+    secp256k1_ecdsa_signature_serialize_compact(context(), signature.data(), &parsed);
+    return signature;
+}
+
 bool verify(const CompactSignature& signature, const Digest& digest, ByteView key)
 {
     secp256k1_ecdsa_signature parsed;

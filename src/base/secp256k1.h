@@ -31,6 +31,9 @@ std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest&
 // group's order, and when the sum is no key.
 std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar);
 
+// Reads the strict DER form of r and s.
+std::optional<CompactSignature> parse_der_signature(ByteView der);
+
 // Only a signature with a low s verifies.
 bool verify(const CompactSignature& signature, const Digest& digest, ByteView key);
 bool is_low_s(const CompactSignature& signature);

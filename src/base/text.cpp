@@ -152,6 +152,22 @@ std::string_view trim(std::string_view text)
     return {pieces.front().data(), static_cast<std::size_t>(end - pieces.front().data())};
 }
 
+std::string lowercase(std::string_view text)
+{
+    std::string out(text);
+    for (char& c : out)
+        c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
+    return out;
+}
+
+std::string uppercase(std::string_view text)
+{
+    std::string out(text);
+    for (char& c : out)
+        c = c >= 'a' && c <= 'z' ? static_cast<char>(c - ('a' - 'A')) : c;
+    return out;
+}
+
 bool is_control_or_bidi(char32_t c)
 {
     return c < 0x20 || (c >= 0x7f && c <= 0x9f) || c == 0x61c || c == 0x200e || c == 0x200f ||

@@ -19,6 +19,10 @@ void append_utf8(std::string& out, char32_t character);
 std::vector<std::string_view> split_whitespace(std::string_view text);
 std::string_view trim(std::string_view text);
 
+// Change the letters of ASCII and leave everything else.
+std::string lowercase(std::string_view text);
+std::string uppercase(std::string_view text);
+
 // Characters that could move a terminal's cursor or turn the direction of the text around them.
 bool is_control_or_bidi(char32_t character);
 

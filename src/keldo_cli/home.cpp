@@ -271,10 +271,7 @@ Result<PeerBook> Home::load_peers() const
     if (!content)
         return file_problem(content.error(), path);
 
-    auto document = json::parse(base::text_of(*content));
-    if (!document)
-        return bad_book(document.error());
-    const auto stored = json::read<PeersFile>(*std::move(document));
+    const auto stored = json::from_text<PeersFile>(base::text_of(*content));
     if (!stored)
         return bad_book(stored.error());
     if (stored->version != peer_book_version)

@@ -1,8 +1,8 @@
 #include "keldo_wire/bytewords.h"
 
-#include <array>
+#include "base/hash.h"
 
-#include <zlib.h>
+#include <array>
 
 namespace keldo_wire::bytewords
 {
@@ -59,11 +59,6 @@ constexpr bool is_letter(char c)
 
 } // namespace
 
-std::uint32_t crc32(base::ByteView bytes)
-{
-    return static_cast<std::uint32_t>(::crc32_z(0, bytes.data(), bytes.size()));
-}
-
 std::string encode(base::ByteView bytes)
 {
     std::string letters;
@@ -75,7 +70,7 @@ std::string encode(base::ByteView bytes)
         }
     };
     put(bytes);
-    put(base::big_endian(crc32(bytes)));
+    put(base::big_endian(base::crc32(bytes)));
     return letters;
 }
 
@@ -94,7 +89,7 @@ std::optional<base::Bytes> decode(std::string_view letters)
         bytes.push_back(static_cast<std::uint8_t>(byte));
     }
     const auto content = base::ByteView(bytes).first(bytes.size() - 4);
-    if (crc32(content) != base::read_big_endian<std::uint32_t>(base::ByteView(bytes).last(4)))
+    if (base::crc32(content) != base::read_big_endian<std::uint32_t>(base::ByteView(bytes).last(4)))
         return std::nullopt;
     bytes.resize(content.size());
     return bytes;

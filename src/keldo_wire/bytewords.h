@@ -21,6 +21,4 @@ std::string encode(base::ByteView bytes);
 // Reads lowercase letters alone; nothing when a pair means no byte or the checksum disagrees.
 std::optional<base::Bytes> decode(std::string_view letters);
 
-std::uint32_t crc32(base::ByteView bytes);
-
 } // namespace keldo_wire::bytewords

@@ -188,7 +188,8 @@ Result<Value> Decoder::map(std::uint64_t count, unsigned depth)
         auto key = TRY(item(depth + 1));
         if (std::ranges::find(entries, key, &Entry::key) != entries.end())
             return refuse(Kind::Cbor, "duplicate map key");
-        entries.push_back({std::move(key), TRY(item(depth + 1))});
+        auto value = TRY(item(depth + 1));
+        entries.push_back({std::move(key), std::move(value)});
     }
     return Value(std::move(entries));
 }

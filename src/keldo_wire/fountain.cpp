@@ -1,7 +1,6 @@
 #include "keldo_wire/fountain.h"
 
 #include "base/hash.h"
-#include "keldo_wire/bytewords.h"
 
 #include <algorithm>
 #include <array>
@@ -82,7 +81,7 @@ Layout layout_of(base::ByteView message, std::uint32_t max_fragment_length)
 {
     const auto length = static_cast<std::uint32_t>(message.size());
     const auto count = divide_up(length, max_fragment_length);
-    return {count, divide_up(length, count), length, bytewords::crc32(message)};
+    return {count, divide_up(length, count), length, base::crc32(message)};
 }
 
 } // namespace
@@ -198,7 +197,7 @@ void Decoder::add(std::uint32_t sequence, base::ByteView content)
 std::optional<base::Bytes> Decoder::take_message()
 {
     sums_.resize(layout_.message_length);
-    if (bytewords::crc32(sums_) != layout_.checksum)
+    if (base::crc32(sums_) != layout_.checksum)
         return std::nullopt;
     return std::move(sums_);
 }

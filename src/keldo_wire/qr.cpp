@@ -1,5 +1,6 @@
 #include "keldo_wire/qr.h"
 
+#include "base/text.h"
 #include "keldo_wire/bytewords.h"
 #include "keldo_wire/cbor.h"
 
@@ -65,14 +66,6 @@ Result<void> check_size(std::size_t message)
     if (message > max_message)
         return refuse(Kind::TooLarge, "UR message");
     return {};
-}
-
-std::string lowercase(std::string_view text)
-{
-    std::string out(text);
-    for (auto& c : out)
-        c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-    return out;
 }
 
 std::optional<std::pair<std::string_view, std::string_view>> split(std::string_view text, char separator)
@@ -196,6 +189,11 @@ Result<std::string> encode_single(UrType type, base::ByteView body)
     return front + bytewords::encode(body);
 }
 
+std::size_t fragment_length_for(std::size_t message_length, std::size_t usual)
+{
+    return std::max(usual, (message_length + fountain::max_fragments - 1) / fountain::max_fragments);
+}
+
 Result<UrEncoder> UrEncoder::make(UrType type, base::ByteView body, std::size_t max_fragment_length)
 {
     TRY(check_size(body.size()));
@@ -230,7 +228,7 @@ Result<UrProgress> UrDecoder::receive(std::string_view part)
         return refuse(Kind::TooLarge, "UR part");
     if (std::ranges::any_of(part, [](char c) { return static_cast<unsigned char>(c) >= 0x80; }))
         return refuse(Kind::Ur, "non-ASCII");
-    const auto text = lowercase(part);
+    const auto text = base::lowercase(part);
     if (!text.starts_with(scheme))
         return refuse(Kind::Ur, "scheme");
     const auto typed = split(std::string_view(text).substr(scheme.size()), '/');

@@ -71,6 +71,9 @@ struct UrMessage {
 // The text of a message that one QR code can hold.
 Result<std::string> encode_single(UrType type, base::ByteView body);
 
+// The fragment length for a message when nobody chose one: the usual, or as much more as a long message needs.
+std::size_t fragment_length_for(std::size_t message_length, std::size_t usual);
+
 // Writes a message of any allowed size as texts that are shown one after the other, for as long as it takes.
 class UrEncoder
 {

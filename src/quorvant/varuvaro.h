@@ -17,8 +17,8 @@ namespace quorvant::varuvaro
 {
 
 struct QuorvantOptions {
-    std::optional<std::string> transaction_name; // the payload's title, in place of the converter's own
-    std::optional<ChainMetadata> metadata;
+    std::optional<std::string> transaction_name = {}; // the payload's title, in place of the converter's own
+    std::optional<ChainMetadata> metadata = {};
     bool decode_transfers = false;
     bool include_intermediate_output = false;
 };

@@ -130,6 +130,22 @@ const std::string& Program::wait_for(std::string_view text)
     }
 }
 
+void Program::forget()
+{
+    out_.clear();
+    err_.clear();
+}
+
+std::string Program::value(std::string_view label)
+{
+    const auto& output = wait_for(label);
+    const auto start = output.find(label) + label.size();
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    while (output.find('\n', start) == std::string::npos)
+        read_some(deadline);
+    return output.substr(start, output.find('\n', start) - start);
+}
+
 Finished Program::finish()
 {
     close_input();

@@ -36,6 +36,12 @@ public:
     // Reads until one of the outputs holds the text, and returns that output so far; throws after the time limit.
     const std::string& wait_for(std::string_view text);
 
+    // Drops what was read so far, so that the next waits are for something new.
+    void forget();
+
+    // The rest of the first line that begins with the label, once it is there.
+    std::string value(std::string_view label);
+
     // Closes the input, and reads until the program ends.
     Finished finish();
 

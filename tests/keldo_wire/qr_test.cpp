@@ -1,10 +1,9 @@
 #include "base/hash.h"
 #include "base/hex.h"
+#include "base/text.h"
 #include "keldo_wire/bytewords.h"
 #include "keldo_wire/qr.h"
 #include "tests/support.h"
-
-#include <algorithm>
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -23,12 +22,6 @@ base::Bytes message_of(std::size_t length)
     for (std::size_t i = 0; i < length; ++i)
         message[i] = static_cast<std::uint8_t>(31 * i + 17 * (i >> 8));
     return message;
-}
-
-std::string uppercase(std::string text)
-{
-    std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::toupper(c); });
-    return text;
 }
 
 UrEncoder encoder_of(const base::Bytes& message, std::size_t max_fragment_length)
@@ -58,8 +51,8 @@ TEST(Ur, WritesTheTextsThatOthersWrite)
             last = encoder.next_part().value();
             lines += (lines.empty() ? "" : "\n") + last;
         }
-        EXPECT_EQ(last, known["last"]);
-        EXPECT_EQ(base::hex(base::sha256(base::bytes_of(lines))), known["sha256_of_lines"]);
+        EXPECT_EQ(last, known["last"].get<std::string>());
+        EXPECT_EQ(base::hex(base::sha256(base::bytes_of(lines))), known["sha256_of_lines"].get<std::string>());
     }
 }
 
@@ -86,7 +79,7 @@ TEST(Ur, ReadsWhatACameraBrings)
         for (int i = 1; !progress.complete && i < 5000; ++i) {
             const auto text = encoder.next_part().value();
             if (seen(i))
-                progress = decoder.receive(i % 2 != 0 ? text : uppercase(text)).value();
+                progress = decoder.receive(i % 2 != 0 ? text : base::uppercase(text)).value();
         }
         EXPECT_EQ(refusal(decoder.receive("whatever comes after the end")), "accepted");
         const auto read = decoder.into_message();
@@ -197,7 +190,7 @@ TEST(Ur, GivesUpOnAMessageThatNeverCompletes)
 {
     const auto message = message_of(20);
     auto encoder = encoder_of(message, 10);
-    const fountain::Mixer mixer(2, bytewords::crc32(message));
+    const fountain::Mixer mixer(2, base::crc32(message));
     UrDecoder decoder;
     int accepted = 0;
     std::string outcome = "accepted";
@@ -242,7 +235,9 @@ TEST(Ur, BoundsWhatItWrites)
         ASSERT_FALSE(encoder);
         EXPECT_EQ(encoder.error().message(), expected);
     }
-    EXPECT_EQ(encoder_of(message_of(524288), 512).fragment_count(), 1024);
+    EXPECT_EQ(fragment_length_for(204800, 200), 200);
+    EXPECT_EQ(fragment_length_for(204801, 200), 201);
+    EXPECT_EQ(encoder_of(message_of(524288), fragment_length_for(524288, 200)).fragment_count(), 1024);
 
     // "ur:crypto-psbt/" and the checksum leave room for 2136 bytes.
     EXPECT_EQ(encode_single(UrType::CryptoPsbt, message_of(2136))->size(), 4295);

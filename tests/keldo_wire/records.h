@@ -1,6 +1,9 @@
 #pragma once
 
+#include "keldo_wire/account_export.h"
+#include "keldo_wire/account_sync.h"
 #include "keldo_wire/envelope.h"
+#include "keldo_wire/urtypes/account.h"
 #include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/near.h"
@@ -71,6 +74,10 @@ inline constexpr Record records[] = {
     {"tron-signature", rewrite<keldo_wire::urtypes::TronSignature>},
     {"keldo-pq-signature", rewrite<keldo_wire::urtypes::PqSignature>},
     {"keldo-pq-public-key", rewrite<keldo_wire::urtypes::PqPublicKey>},
+    {"crypto-hdkey", rewrite<keldo_wire::urtypes::HdKey>},
+    {"crypto-account", rewrite<keldo_wire::urtypes::CryptoAccount>},
+    {"keldo-account-export", rewrite<keldo_wire::account_export::AccountExport>},
+    {"keldo-address-sync", rewrite<keldo_wire::account_sync::SharedAddressSync>},
 };
 
 } // namespace test

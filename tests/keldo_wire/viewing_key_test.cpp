@@ -32,8 +32,8 @@ TEST(ViewingKey, KnowsWhatItHolds)
     const auto key = ViewingKey::parse(text, Network::Main);
     ASSERT_TRUE(key && key->transparent);
     EXPECT_TRUE(key->sapling && key->orchard);
-    EXPECT_EQ(base::hex(key->transparent->key), accounts["zcash"]["key"]);
-    EXPECT_EQ(base::hex(key->transparent->chain_code), accounts["zcash"]["chain_code"]);
+    EXPECT_EQ(base::hex(key->transparent->key), accounts["transparent_key"]["key"]);
+    EXPECT_EQ(base::hex(key->transparent->chain_code), accounts["transparent_key"]["chain_code"]);
 
     for (std::size_t length = 0; length < text.size(); length += 7)
         EXPECT_FALSE(ViewingKey::parse(text.substr(0, length), Network::Main));

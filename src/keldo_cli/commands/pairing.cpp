@@ -1,11 +1,116 @@
+#include "base/hex.h"
 #include "keldo_cli/commands/run.h"
+#include "keldo_cli/connect.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/coordinator.h"
+#include "keldo_cli/play.h"
+#include "keldo_cli/text.h"
+#include "keldo_wire/entropy.h"
+#include "keldo_wire/handshake/invite.h"
+#include "keldo_wire/qr.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include <fmt/format.h>
 
 namespace keldo_cli::commands
 {
-
-Outcome<void> run(const Pair&, const Home&)
+namespace
 {
-    return not_built("pairing");
+
+using console::notice;
+using home::short_fingerprint;
+using keldo_wire::handshake::PairingInvite;
+using keldo_wire::handshake::SasCheck;
+
+class StdinPrompt final : public coordinator::SasPrompt
+{
+public:
+    Result<std::optional<std::string>> ask(std::size_t first, std::size_t second) override
+    {
+        notice(fmt::format("\nKeldo now shows six numbered words.\n"
+                           "Type words {} and {}, separated by a space. One try: a wrong word\n"
+                           "cancels pairing. If Keldo shows no words, press Ctrl-D to cancel.\n",
+                           first, second));
+        for (;;) {
+            notice(fmt::format("words {} and {}: ", first, second));
+            auto line = TRY(console::read_line());
+            if (!line || SasCheck::is_well_formed(*line))
+                return line;
+            if (!base::trim(*line).empty())
+                notice("Type two of the words Keldo shows. Nothing was checked; try again.\n");
+        }
+    }
+
+    Result<void> checked(const keldo_wire::Error* failure) override
+    {
+        notice(failure == nullptr ? "Words match. Now confirm the pairing on Keldo.\n"
+                                  : "The words do not match. Pairing cancelled: cancel on Keldo too, and start again "
+                                    "with a new invitation.\n");
+        return {};
+    }
+};
+
+// Once the phone has finished pairing it is too late to refuse its name.
+Outcome<void> check_name(const home::PeerBook& book, const std::string& name)
+{
+    if (std::ranges::find(book.peers(), name, &home::Peer::name) == book.peers().end())
+        return {};
+    return std::unexpected(
+        Failure(fmt::format("the name {} is already used (choose another --name, or run `keldo-cli forget-peer` first)",
+                            text::neutralize_label(name))));
+}
+
+Outcome<void> show_invitation(const PairingInvite& invite, const Show& show)
+{
+    const auto record = TRY(invite.qr()).to_cbor();
+    const auto part = TRY(keldo_wire::qr::encode_single(keldo_wire::qr::UrType::KeldoPair, record));
+    return play([&]() -> Outcome<std::string> { return part; }, 1, show, 1);
+}
+
+std::uint64_t seconds_since_1970()
+{
+    return static_cast<std::uint64_t>(std::max<std::time_t>(0, std::time(nullptr)));
+}
+
+// The name may have been taken while the words were compared; the phone is pinned all the same.
+Outcome<home::Peer> pin(const Home& home, home::Peer peer)
+{
+    if (home.pin_peer(peer))
+        return peer;
+    peer.name = "keldo-" + peer.fingerprint_hex();
+    TRY(during("Keldo finished pairing, but this coordinator can't remember it; pair again once this is mended",
+               home.pin_peer(peer)));
+    return peer;
+}
+
+} // namespace
+
+Outcome<void> run(const Pair& pair, const Home& home)
+{
+    const auto key = TRY(home.load_identity());
+    const auto book = TRY(home.load_peers());
+    TRY(check_link(pair.link));
+    if (pair.name)
+        TRY(check_name(book, *pair.name));
+
+    keldo_wire::entropy::OsEntropy entropy;
+    auto invite = TRY(PairingInvite::make(key.public_key(), pair.coordinator_name, entropy));
+    TRY(show_invitation(invite, pair.show));
+    notice(fmt::format("Scan this with Keldo. This coordinator's fingerprint: {}\n",
+                       short_fingerprint(key.fingerprint())));
+    notice("Press Enter once Keldo has scanned it... ");
+    TRY(console::read_line());
+
+    const auto link = TRY(connect(pair.link));
+    StdinPrompt prompt;
+    const auto phone = TRY(coordinator::pair(key, invite, *link, prompt, entropy));
+    const auto fingerprint = phone.peer.fingerprint();
+    const auto name = pair.name.value_or("keldo-" + base::hex(fingerprint).substr(0, 8));
+    const auto peer = TRY(pin(home, {name, phone.peer, phone.suite, seconds_since_1970()}));
+    return console::print(
+        fmt::format("paired: {}  {}\n", text::neutralize_label(peer.name), short_fingerprint(fingerprint)));
 }
 
 } // namespace keldo_cli::commands

@@ -16,15 +16,15 @@ Result<Fields> Fields::read(base::ByteView body, Keys allowed)
     return of(TRY(cbor::decode(body)), allowed);
 }
 
-Result<Fields> Fields::of(cbor::Value&& value, Keys allowed)
+Result<Fields> Fields::of(cbor::Value&& value, Keys allowed, const MapRefusals& refusals)
 {
-    auto entries = TRY(cbor::take<cbor::Map>(value, "expected map"));
+    auto entries = TRY(cbor::take<cbor::Map>(value, refusals.kind));
     for (const auto& entry : entries) {
         const auto* const key = entry.key.as<cbor::Unsigned>();
         if (key == nullptr || !allowed.contains(key->value))
-            return refuse(Kind::Cbor, "unexpected map key");
+            return refuse(Kind::Cbor, refusals.key);
     }
-    return Fields(std::move(entries));
+    return Fields(std::move(entries), refusals.missing);
 }
 
 cbor::Value* Fields::find(std::uint64_t key)

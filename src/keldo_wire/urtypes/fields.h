@@ -50,12 +50,19 @@ constexpr Keys keys(unsigned first, unsigned last)
 template<class Reader>
 using Read = typename std::invoke_result_t<Reader, cbor::Value&&>::value_type;
 
+// In what words a record refuses a map that isn't its own.
+struct MapRefusals {
+    std::string_view kind = "expected map";
+    std::string_view key = "unexpected map key";
+    std::string_view missing = "missing required key";
+};
+
 // The fields of one record. Ask for them in the order in which they are examined: the first refusal is the record's.
 class Fields
 {
 public:
     static Result<Fields> read(base::ByteView body, Keys allowed);
-    static Result<Fields> of(cbor::Value&& value, Keys allowed);
+    static Result<Fields> of(cbor::Value&& value, Keys allowed, const MapRefusals& refusals = {});
 
     template<class Reader>
     Result<std::optional<Read<Reader>>> optional(std::uint64_t key, Reader&& reader)
@@ -71,15 +78,16 @@ public:
     {
         cbor::Value* const value = find(key);
         if (value == nullptr)
-            return refuse(Kind::Cbor, "missing required key");
+            return refuse(Kind::Cbor, missing_);
         return reader(std::move(*value));
     }
 
 private:
-    explicit Fields(cbor::Map&& entries) : entries_(std::move(entries)) {}
+    Fields(cbor::Map&& entries, std::string_view missing) : entries_(std::move(entries)), missing_(missing) {}
     cbor::Value* find(std::uint64_t key);
 
     cbor::Map entries_;
+    std::string_view missing_;
 };
 
 // Readers of single fields.
@@ -181,7 +189,8 @@ private:
     template<class Content>
     static cbor::Value value_of(Content&& content)
     {
-        if constexpr (std::unsigned_integral<std::remove_cvref_t<Content>> && !std::is_same_v<Content, bool>)
+        using Plain = std::remove_cvref_t<Content>;
+        if constexpr (std::unsigned_integral<Plain> && !std::is_same_v<Plain, bool>)
             return cbor::Unsigned{content};
         else if constexpr (std::is_constructible_v<cbor::Value, Content>)
             return std::forward<Content>(content);

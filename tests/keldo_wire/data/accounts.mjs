@@ -1,10 +1,14 @@
-// Makes accounts.json, independently of this system's own code:
-//   npm install @noble/curves @noble/hashes @scure/base @scure/bip32 && node accounts.mjs > accounts.json
+// Makes accounts.json, and the records of accounts in records/, independently of this system's own code. Run it in a
+// folder of its own:
+//   npm install cbor2@2 @noble/curves @noble/hashes @scure/base @scure/bip32 && cp .../accounts.mjs . && node accounts.mjs TARGET
+import { createHash } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { weierstrass } from '@noble/curves/abstract/weierstrass.js';
 import { jubjub } from '@noble/curves/misc.js';
 import { blake2b } from '@noble/hashes/blake2.js';
 import { bech32, bech32m } from '@scure/base';
 import { HDKey } from '@scure/bip32';
+import { encode as cbor, Tag } from 'cbor2';
 
 const hex = (bytes) => Buffer.from(bytes).toString('hex');
 const join = (...pieces) => Uint8Array.from(Buffer.concat(pieces.map((piece) => Buffer.from(piece))));
@@ -15,17 +19,11 @@ const wallet = HDKey.fromMasterSeed(Uint8Array.from({ length: 32 }, (_, i) => 25
 
 function account(path, index) {
     const key = wallet.derive(path);
-    return {
-        path,
-        index,
-        fingerprint: wallet.fingerprint,
-        key: hex(key.publicKey),
-        chain_code: hex(key.chainCode),
-        receiving_key: hex(key.deriveChild(0).deriveChild(index).publicKey),
-    };
+    return { path, index, key, receiving: key.deriveChild(0).deriveChild(index).publicKey };
 }
 
 const bitcoin = account("m/84'/0'/3'", 7);
+const taproot = account("m/86'/1'/0'", 0);
 const zcash = account("m/44'/133'/2'", 5);
 
 // F4Jumble: an unbalanced Feistel network of four rounds.
@@ -44,7 +42,7 @@ function jumble(bytes) {
 }
 
 const item = (typecode, content, size = [content.length]) => join([typecode], size, content);
-const encode = (items, { prefix = 'uview', padding = prefix, codec = bech32m } = {}) =>
+const viewingKey = (items, { prefix = 'uview', padding = prefix, codec = bech32m } = {}) =>
     codec.encode(prefix, codec.toWords(jumble(join(...items, Buffer.from(padding.padEnd(16, '\0'))))), false);
 
 const J = jubjub.Point;
@@ -89,43 +87,134 @@ const sapling = (a = ak.toBytes(), n = nk.toBytes()) => item(2, join(a, n, ovkAn
 const point = pallas.BASE.multiply(4321n).toAffine().x;
 const orchard = (x = point, n = 99n, rivk = 77n) =>
     item(3, join(littleEndian(x), littleEndian(n), littleEndian(rivk)));
-const transparent = item(0, join(Buffer.from(zcash.chain_code, 'hex'), Buffer.from(zcash.key, 'hex')));
+const transparent = item(0, join(zcash.key.chainCode, zcash.key.publicKey));
 
 const whole = [transparent, sapling(), orchard()];
 const viewing_keys = [
-    ['whole', 'valid', encode(whole)],
-    ['of the test network', 'another network', encode(whole, { prefix: 'uviewtest' })],
-    ['without a transparent part', 'valid', encode([sapling(), orchard()])],
-    ['without Sapling', 'valid', encode([transparent, orchard()])],
-    ['without Orchard', 'valid', encode([transparent, sapling()])],
-    ['Orchard alone', 'valid', encode([orchard()])],
-    ['with a script hash', 'valid', encode([item(1, [1, 2, 3]), sapling(), orchard()])],
-    ['with an unknown item', 'valid', encode([...whole, item(0x20, Buffer.alloc(60))])],
-    ['with an unknown item that binds', 'invalid', encode([...whole, item(0xe5, [1])])],
-    ['transparent alone', 'invalid', encode([transparent])],
-    ['both transparent kinds', 'invalid', encode([transparent, item(1, [1]), sapling(), orchard()])],
-    ['out of order', 'invalid', encode([transparent, orchard(), sapling()])],
-    ['one item twice', 'invalid', encode([sapling(), sapling()])],
-    ['a size in its long form', 'invalid', encode([transparent, item(2, sapling().slice(2), [253, 128, 0])])],
-    ['an item cut short', 'invalid', encode([transparent, sapling().slice(0, 100)])],
-    ['wrong padding', 'invalid', encode(whole, { padding: 'uviewtest' })],
-    ['the older checksum', 'invalid', encode(whole, { codec: bech32 })],
-    ['transparent key off the curve', 'invalid', encode([item(0, join(Buffer.alloc(32), [2], Buffer.alloc(32))), sapling()])],
-    ['ak outside the prime group', 'invalid', encode([sapling(ak.add(torsion).toBytes())])],
-    ['ak of small order', 'invalid', encode([sapling(torsion.toBytes())])],
-    ['ak of order 2', 'invalid', encode([sapling(littleEndian(q - 1n))])],
-    ['ak neutral', 'invalid', encode([sapling(littleEndian(1n))])],
-    ['ak off the curve', 'invalid', encode([sapling(littleEndian(first((v) => !jubjubPoint(v))))])],
-    ['nk neutral', 'valid', encode([sapling(undefined, littleEndian(1n))])],
-    ['nk neutral with a sign', 'invalid', encode([sapling(undefined, littleEndian(1n + (1n << 255n)))])],
-    ['nk neutral, not reduced', 'invalid', encode([sapling(undefined, littleEndian(1n + q))])],
-    ['nk outside the prime group', 'invalid', encode([sapling(undefined, nk.add(torsion).toBytes())])],
-    ['Orchard ak off the curve', 'invalid', encode([orchard(first((x) => !isPallasX(x)))])],
-    ['Orchard ak not reduced', 'invalid', encode([orchard(first(isPallasX) + pallas.Fp.ORDER)])],
-    ['Orchard ak with a sign', 'invalid', encode([orchard(point + (1n << 255n))])],
-    ['Orchard ak neutral', 'invalid', encode([orchard(0n)])],
-    ['Orchard nk not reduced', 'invalid', encode([orchard(point, pallas.Fp.ORDER)])],
-    ['Orchard rivk not reduced', 'invalid', encode([orchard(point, 99n, pallas.Fn.ORDER)])],
+    ['whole', 'valid', viewingKey(whole)],
+    ['of the test network', 'another network', viewingKey(whole, { prefix: 'uviewtest' })],
+    ['without a transparent part', 'valid', viewingKey([sapling(), orchard()])],
+    ['without Sapling', 'valid', viewingKey([transparent, orchard()])],
+    ['without Orchard', 'valid', viewingKey([transparent, sapling()])],
+    ['Orchard alone', 'valid', viewingKey([orchard()])],
+    ['with a script hash', 'valid', viewingKey([item(1, [1, 2, 3]), sapling(), orchard()])],
+    ['with an unknown item', 'valid', viewingKey([...whole, item(0x20, Buffer.alloc(60))])],
+    ['with an unknown item that binds', 'invalid', viewingKey([...whole, item(0xe5, [1])])],
+    ['transparent alone', 'invalid', viewingKey([transparent])],
+    ['both transparent kinds', 'invalid', viewingKey([transparent, item(1, [1]), sapling(), orchard()])],
+    ['out of order', 'invalid', viewingKey([transparent, orchard(), sapling()])],
+    ['one item twice', 'invalid', viewingKey([sapling(), sapling()])],
+    ['a size in its long form', 'invalid', viewingKey([transparent, item(2, sapling().slice(2), [253, 128, 0])])],
+    ['an item cut short', 'invalid', viewingKey([transparent, sapling().slice(0, 100)])],
+    ['wrong padding', 'invalid', viewingKey(whole, { padding: 'uviewtest' })],
+    ['the older checksum', 'invalid', viewingKey(whole, { codec: bech32 })],
+    ['transparent key off the curve', 'invalid', viewingKey([item(0, join(Buffer.alloc(32), [2], Buffer.alloc(32))), sapling()])],
+    ['ak outside the prime group', 'invalid', viewingKey([sapling(ak.add(torsion).toBytes())])],
+    ['ak of small order', 'invalid', viewingKey([sapling(torsion.toBytes())])],
+    ['ak of order 2', 'invalid', viewingKey([sapling(littleEndian(q - 1n))])],
+    ['ak neutral', 'invalid', viewingKey([sapling(littleEndian(1n))])],
+    ['ak off the curve', 'invalid', viewingKey([sapling(littleEndian(first((v) => !jubjubPoint(v))))])],
+    ['nk neutral', 'valid', viewingKey([sapling(undefined, littleEndian(1n))])],
+    ['nk neutral with a sign', 'invalid', viewingKey([sapling(undefined, littleEndian(1n + (1n << 255n)))])],
+    ['nk neutral, not reduced', 'invalid', viewingKey([sapling(undefined, littleEndian(1n + q))])],
+    ['nk outside the prime group', 'invalid', viewingKey([sapling(undefined, nk.add(torsion).toBytes())])],
+    ['Orchard ak off the curve', 'invalid', viewingKey([orchard(first((x) => !isPallasX(x)))])],
+    ['Orchard ak not reduced', 'invalid', viewingKey([orchard(first(isPallasX) + pallas.Fp.ORDER)])],
+    ['Orchard ak with a sign', 'invalid', viewingKey([orchard(point + (1n << 255n))])],
+    ['Orchard ak neutral', 'invalid', viewingKey([orchard(0n)])],
+    ['Orchard nk not reduced', 'invalid', viewingKey([orchard(point, pallas.Fp.ORDER)])],
+    ['Orchard rivk not reduced', 'invalid', viewingKey([orchard(point, 99n, pallas.Fn.ORDER)])],
 ].map(([name, outcome, text]) => ({ name, outcome, text }));
 
-console.log(JSON.stringify({ bitcoin, zcash, viewing_keys }, null, 1));
+const map = (fields) =>
+    new Map(Object.entries(fields).flatMap(([key, value]) => (value === undefined ? [] : [[Number(key), value]])));
+const keyPath = (path, fingerprint) => {
+    const steps = path.split('/').slice(1);
+    const components = steps.flatMap((step) => [parseInt(step), step.endsWith("'")]);
+    return new Tag(304, map({ 1: components, 2: fingerprint }));
+};
+const hdKey = (path, { key, chain, coin, network, fingerprint, name }) =>
+    map({
+        3: key,
+        4: chain,
+        5: coin === undefined ? undefined : new Tag(305, map({ 1: coin, 2: network })),
+        6: keyPath(path, fingerprint),
+        9: name,
+    });
+const descriptor = (script, { path, key }, use) => {
+    const fingerprint = wallet.fingerprint;
+    const inner = hdKey(path, { key: key.publicKey, chain: key.chainCode, fingerprint, ...use });
+    return map({ 1: fingerprint, 2: [new Tag(308, new Tag(script, new Tag(303, inner)))] });
+};
+const zcashAccount = map({
+    1: new Uint8Array(32).fill(7),
+    2: [new Tag(49203, map({ 1: viewingKey(whole), 2: 2, 3: 'Savings' }))],
+});
+
+const fixed = (path) => wallet.derive(path);
+const ethereum = fixed("m/44'/60'/0'/0/3");
+const ed25519 = new Uint8Array(32).fill(0xed);
+const mlDsa = new Uint8Array(1952).fill(0x65);
+const p256 = Uint8Array.from(Buffer.from('036b17d1f2e12c4247f8bce6e563a440f277037d812deb33a0f4a13945d898c296', 'hex'));
+const pqKey = (path) => map({ 1: 1, 2: mlDsa, 3: keyPath(path), 4: 'Savings' });
+
+// Chain, key scheme, path, account, key, and what differs from the usual.
+const exports = [
+    ['bitcoin', 'secp256k1', "m/84'/0'/3'/0/7", 3, bitcoin.receiving, { index: 7, body: ['crypto-account', descriptor(404, bitcoin)] }],
+    ['bitcoin', 'secp256k1', "m/86'/1'/0'/0/0", 0, taproot.receiving, { testnet: true, body: ['crypto-account', descriptor(409, taproot, { coin: 0, network: 1, name: 'Savings' })] }],
+    ['bitcoin', 'secp256k1', "m/49'/0'/0'/0/1", 0, bitcoin.receiving, { index: 1 }],
+    ['zcash', 'secp256k1', "m/44'/133'/2'/0/5", 2, zcash.receiving, { index: 5, body: ['zcash-accounts', zcashAccount] }],
+    ['zcash', 'secp256k1', "m/44'/1'/2'/0/5", 2, zcash.receiving, { index: 5, testnet: true }],
+    ['ethereum', 'secp256k1', "m/44'/60'/0'/0/3", 3, ethereum.publicKey, { body: ['crypto-hdkey', hdKey("m/44'/60'/0'/0/3", { key: ethereum.publicKey, chain: ethereum.chainCode, coin: 60 })] }],
+    ['tron', 'secp256k1', "m/44'/195'/0'/0/1", 1, ethereum.publicKey, {}],
+    ['cosmos', 'secp256k1', "m/44'/118'/0'/0/0", 0, ethereum.publicKey, {}],
+    ['cosmos', 'ml-dsa-65-cosmos-sdk-import', "m/44'/118'/0'/0/4", 4, mlDsa, {}],
+    ['cosmos', 'ml-dsa-65-pqhd', "m/83696968'/505153'/118'/201'/4'/0'", 4, mlDsa, {}],
+    ['near', 'ml-dsa-65-pqhd', "m/83696968'/505153'/397'/201'/0'/0'", 0, mlDsa, { isKey: true }],
+    ['near', 'ml-dsa-65-nep649-draft', "m/44'/397'/9'", 9, mlDsa, { isKey: true, body: ['keldo-pq-public-key', pqKey("m/44'/397'/9'")] }],
+    ['near', 'ed25519', "m/44'/397'/0'", 0, ed25519, { isKey: true }],
+    ['solana', 'ed25519', "m/44'/501'/2'/0'", 2, ed25519, { body: ['crypto-hdkey', hdKey("m/44'/501'/2'/0'", { key: ed25519, coin: 501 })] }],
+    ['sui', 'ed25519', "m/44'/784'/0'/0'/0'", 0, ed25519, {}],
+    ['sui', 'secp256r1', "m/74'/784'/1'/0/0", 1, p256, {}],
+].map(([chain, scheme, path, number, key, { index = 0, testnet = false, isKey = false, body }]) => {
+    const value = `receives at ${path}`;
+    const record = map({
+        1: 1,
+        2: body ? 1 : 0,
+        3: chain,
+        4: testnet,
+        5: 'Savings',
+        6: number,
+        7: path,
+        8: index,
+        9: value,
+        10: isKey,
+        11: key,
+        12: body && map({ 1: body[0], 2: cbor(body[1]) }),
+        13: scheme,
+    });
+    const identity = ['keldo-address-id-v2', chain, testnet, scheme, path, index, key, value];
+    return {
+        name: `${chain} ${path}`,
+        address_id: createHash('sha256').update(cbor(identity)).digest('hex'),
+        body: hex(cbor(record)),
+    };
+});
+
+const body = (name) => Buffer.from(exports.find((row) => row.name === name).body, 'hex');
+const address = "bitcoin m/49'/0'/0'/0/1";
+const entries = [address, "tron m/44'/195'/0'/0/1", "sui m/74'/784'/1'/0/0"].map((name) => new Uint8Array(body(name)));
+const metadata = [{ 1: 'Grüße 👋' }, {}, { 1: 'Savings', 2: 'Family', 3: '0123456789abcdef'.repeat(2) }];
+
+const target = process.argv[2];
+const transparent_key = { key: hex(zcash.key.publicKey), chain_code: hex(zcash.key.chainCode) };
+writeFileSync(`${target}/accounts.json`, JSON.stringify({ exports, transparent_key, viewing_keys }, null, 1) + '\n');
+const records = {
+    'crypto-account': cbor(descriptor(409, taproot, { coin: 0, network: 1, name: 'Savings' })),
+    'crypto-hdkey': cbor(hdKey("m/44'/501'/2'/0'", { key: ed25519, coin: 501 })),
+    'keldo-account-export': body("bitcoin m/86'/1'/0'/0/0"),
+    'keldo-account-export.least': body(address),
+    'keldo-address-sync': cbor(map({ 1: 2, 2: entries, 3: metadata.map(map) })),
+    'keldo-address-sync.1': cbor(map({ 1: 1, 2: entries })),
+};
+for (const [name, content] of Object.entries(records)) writeFileSync(`${target}/records/${name}`, content);

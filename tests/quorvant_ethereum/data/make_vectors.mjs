@@ -1,6 +1,8 @@
 // Writes vectors.json: transactions and calldata as viem encodes them, and hostile calldata made by changing single words.
-// Run it in a folder outside of this tree where `npm install viem@2` has been done:
+// Run it in a folder outside of this tree where `npm install viem@2 @noble/curves@1` has been done:
 //     node make_vectors.mjs > vectors.json
+import { createHash } from 'node:crypto';
+import { secp256k1 } from '@noble/curves/secp256k1';
 import { concat, encodeAbiParameters, encodeFunctionData, encodePacked, numberToHex, parseAbi, parseAbiParameters,
          parseEther, parseGwei, serializeTransaction } from 'viem';
 import { privateKeyToAccount } from 'viem/accounts';
@@ -163,4 +165,22 @@ hostile.inputs_at_one_place = concat([
     numberToHex(many, { size: 32 }), '0x' + '10'.repeat(many) + '00'.repeat(1024 - many),
     numberToHex(many, { size: 32 }), ...offsets, numberToHex(32 * many, { size: 32 }), large]);
 
-console.log(JSON.stringify({ transactions, calls: { ...tokens, ...router, ...described }, hostile }, null, 1));
+// An ABI signed for one contract on chain 1, by the layout that signed metadata has.
+const lengthOf = part => { const bytes = Buffer.alloc(8); bytes.writeBigUInt64LE(BigInt(part.length)); return bytes; };
+const transferAbi = JSON.stringify([{ type: 'function', name: 'transfer', inputs: [{ name: 'to', type: 'address' },
+                                                                                  { name: 'amount', type: 'uint256' }] }]);
+const hash = createHash('sha256');
+for (const part of ['quorvant-metadata-v1', 'ethereum', Buffer.from('0000000000000001' + BOB.slice(2), 'hex'), transferAbi]) {
+    const bytes = Buffer.from(part);
+    hash.update(lengthOf(bytes)).update(bytes);
+}
+const secret = Buffer.alloc(32, 1);
+const metadata = {
+    abi: transferAbi,
+    address: BOB,
+    public_key: Buffer.from(secp256k1.getPublicKey(secret)).toString('hex'),
+    uncompressed_key: Buffer.from(secp256k1.getPublicKey(secret, false)).toString('hex'),
+    signature: secp256k1.sign(hash.digest(), secret).toDERHex(),
+};
+
+console.log(JSON.stringify({ metadata, transactions, calls: { ...tokens, ...router, ...described }, hostile }, null, 1));

@@ -1,0 +1,165 @@
+#include "keldo_cli/play.h"
+
+#include "base/text.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/files.h"
+#include "keldo_cli/qrcode.h"
+#include "keldo_cli/render.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <csignal>
+#include <fstream>
+#include <thread>
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace keldo_cli
+{
+namespace
+{
+
+// Puts off what would end or stop the process, so that a terminal is never left in the middle of a coloured line. A
+// pipe whose reader is stuck must not keep the process alive, so signals reach it there.
+class WholeFrame
+{
+public:
+    WholeFrame() : held_(::isatty(STDOUT_FILENO) == 1)
+    {
+        sigset_t signals;
+        ::sigemptyset(&signals);
+        for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP})
+            ::sigaddset(&signals, signal);
+        if (held_)
+            ::pthread_sigmask(SIG_BLOCK, &signals, &before_);
+    }
+    WholeFrame(const WholeFrame&) = delete;
+    WholeFrame& operator=(const WholeFrame&) = delete;
+    ~WholeFrame()
+    {
+        if (held_)
+            ::pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    }
+
+private:
+    bool held_;
+    sigset_t before_{};
+};
+
+Outcome<void> print(std::string_view text)
+{
+    const WholeFrame whole;
+    return console::print(text);
+}
+
+// What stands behind the first such character; empty when there is none.
+std::string_view after(std::string_view text, char mark)
+{
+    const auto at = text.find(mark);
+    return at == std::string_view::npos ? std::string_view() : text.substr(at + 1);
+}
+
+// Which part this is and of how many, as in "17-300"; empty for a part that is a whole message.
+std::string_view sequence_of(std::string_view part)
+{
+    const auto rest = after(part, '/');
+    const auto sequence = rest.substr(0, rest.find('/'));
+    return sequence.contains('-') ? sequence : std::string_view();
+}
+
+// The number of frames after which an animation has shown every fragment.
+std::uint64_t frames_of_a_pass(std::string_view part)
+{
+    const auto count = after(sequence_of(part), '-');
+    std::uint64_t frames = 1;
+    std::from_chars(count.data(), count.data() + count.size(), frames);
+    return frames;
+}
+
+Outcome<void> create_folder(const Path& folder)
+{
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error)
+        return std::unexpected(Failure(error::Io::of(error.value())).in("creating " + folder.string()));
+    return {};
+}
+
+Outcome<void> write_picture(const Path& file, base::ByteView png)
+{
+    std::ofstream out(file, std::ios::binary);
+    out.write(reinterpret_cast<const char*>(png.data()), static_cast<std::streamsize>(png.size()));
+    out.close();
+    if (!out)
+        return std::unexpected(Failure(error::Io::last()).in("writing " + file.string()));
+    return {};
+}
+
+// Whoever sees an invitation can pair in the phone's place, so its picture is for nobody else on this machine.
+Outcome<void> write_private_picture(const Path& file, base::ByteView png)
+{
+    const auto written = files::write(file, png, files::Existing::Replace);
+    if (!written)
+        return std::unexpected(Failure(written.error().io).in("writing " + file.string()));
+    return {};
+}
+
+Outcome<void> save_frame(const Path& folder, std::uint64_t number, std::string_view part, const qrcode::QrCode& code)
+{
+    constexpr int pixels_a_module = 6;
+    const auto file = folder / fmt::format("frame-{:04}.png", number);
+    const auto png = render::png(code, pixels_a_module);
+    return part.starts_with("UR:KELDO-PAIR/") ? write_private_picture(file, png) : write_picture(file, png);
+}
+
+// The text of a frame, with what is needed to draw it over one of so many lines.
+std::string drawing(const std::vector<std::string>& lines, std::string_view status, std::size_t lines_before)
+{
+    std::string out;
+    if (lines_before > 0)
+        out += fmt::format("\x1b[{}A\x1b[J", lines_before);
+    for (const auto& line : lines)
+        out += line + '\n';
+    return out.append(status) + '\n';
+}
+
+std::string status_of(const qrcode::QrCode& code, std::string_view part)
+{
+    const auto sequence = sequence_of(part);
+    if (sequence.empty())
+        return fmt::format("QR version {}  single part", code.version);
+    return fmt::format("QR version {}  part {}", code.version, sequence);
+}
+
+} // namespace
+
+Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> limit, const Show& show, double fps)
+{
+    const std::chrono::duration<double> period(1 / std::clamp(fps, 0.2, 30.0));
+    if (show.png_dir)
+        TRY(create_folder(*show.png_dir));
+
+    std::size_t lines_drawn = 0;
+    for (std::uint64_t frame = 0; !limit || frame < *limit; ++frame) {
+        if (lines_drawn > 0)
+            std::this_thread::sleep_for(period);
+        const auto part = base::uppercase(TRY(next_part()));
+        if (show.text) {
+            TRY(print(part + '\n'));
+            continue;
+        }
+        const auto code = qrcode::QrCode::encode_text(part, qrcode::ErrorCorrection::L);
+        if (!code)
+            return std::unexpected(Failure(std::string(code.error().message)));
+        if (show.png_dir && (limit || frame < frames_of_a_pass(part)))
+            TRY(save_frame(*show.png_dir, frame + 1, part, *code));
+        const auto lines = render::half_blocks(*code, !show.no_color);
+        TRY(print(drawing(lines, status_of(*code, part), lines_drawn)));
+        lines_drawn = lines.size() + 1;
+    }
+    return {};
+}
+
+} // namespace keldo_cli

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "base/u256.h"
+#include "quorvant_ethereum/address.h"
+
+#include <cstdint>
+#include <optional>
+#include <tuple>
+#include <vector>
+
+// Contract calls as they stand in a transaction: arguments in words of 32 bytes, longer ones behind offsets.
+namespace quorvant_ethereum::abi
+{
+
+using Selector = base::ByteArray<4>;
+
+// The selector of a call, or nothing if it is shorter than one.
+std::optional<Selector> selector(base::ByteView calldata);
+
+// A number of fewer than 256 bits. What its word holds above them means nothing.
+template<unsigned Bits>
+struct Uint {
+    base::U256 value;
+};
+
+// Walks over the members of one tuple; offsets count from its first byte. All readers of one call share an allowance
+// of as many bytes as the call has, which a plain encoding never exceeds: one whose entries point at the same bytes
+// again and again is refused instead of multiplied.
+class Reader
+{
+public:
+    struct Array;
+
+    Reader(base::ByteView tuple, std::size_t& allowance) : tuple_(tuple), next_(tuple), allowance_(&allowance) {}
+
+    std::optional<base::ByteView> word();
+    std::optional<base::ByteView> bytes();
+    std::optional<Array> array();
+    std::optional<Reader> tuple(); // one that holds longer members, and so stands behind an offset
+
+    bool read(Address& out);
+    bool read(base::U256& out);
+    bool read(bool& out);
+    bool read(base::ByteView& out);
+    template<unsigned Bits>
+    bool read(Uint<Bits>& out)
+    {
+        const bool there = read(out.value);
+        out.value &= (base::U256(1) << Bits) - 1;
+        return there;
+    }
+    template<class Item>
+    bool read(std::vector<Item>& out);
+
+private:
+    std::optional<std::uint64_t> size();
+
+    base::ByteView tuple_;
+    base::Cursor next_;
+    std::size_t* allowance_;
+};
+
+// The count is what the call claims; the items say how many there are.
+struct Reader::Array {
+    std::uint64_t count;
+    Reader items;
+};
+
+template<class Item>
+bool Reader::read(std::vector<Item>& out)
+{
+    auto list = array();
+    if (!list)
+        return false;
+    for (std::uint64_t i = 0; i < list->count; ++i) {
+        if (!list->items.read(out.emplace_back()))
+            return false;
+    }
+    return true;
+}
+
+// Reads the arguments of a call by their types: Address, U256, Uint, bool, ByteView for bytes, and a vector of these
+// for an array. Bytes behind the arguments are ignored, as contracts ignore them.
+template<class... Members>
+std::optional<std::tuple<Members...>> decode(base::ByteView arguments)
+{
+    std::size_t allowance = arguments.size();
+    Reader reader(arguments, allowance);
+    std::tuple<Members...> members;
+    if (!std::apply([&](auto&... member) { return (reader.read(member) && ...); }, members))
+        return std::nullopt;
+    return members;
+}
+
+} // namespace quorvant_ethereum::abi

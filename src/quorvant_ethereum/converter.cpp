@@ -1,0 +1,232 @@
+#include "quorvant_ethereum/converter.h"
+
+#include "base/result.h"
+#include "quorvant/field_builders.h"
+#include "quorvant_ethereum/abi_decoder.h"
+#include "quorvant_ethereum/abi_metadata.h"
+#include "quorvant_ethereum/erc1155.h"
+#include "quorvant_ethereum/erc20.h"
+#include "quorvant_ethereum/format.h"
+#include "quorvant_ethereum/networks.h"
+#include "quorvant_ethereum/uniswap/config.h"
+#include "quorvant_ethereum/uniswap/permit2.h"
+#include "quorvant_ethereum/uniswap/universal_router.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include <fmt/format.h>
+
+namespace quorvant_ethereum
+{
+namespace
+{
+
+using namespace quorvant::field_builders;
+using quorvant::QuorvantError;
+using quorvant::SignablePayloadField;
+using Fields = std::vector<SignablePayloadField>;
+using Shown = std::optional<SignablePayloadField>;
+
+// The kinds of contracts whose calls are shown in their own way.
+struct ContractVisualizer {
+    std::string_view contract_type;
+    Shown (*visualize_tx_commands)(base::ByteView calldata, const Tokens& tokens);
+};
+
+constexpr ContractVisualizer contract_visualizers[] = {
+    {uniswap::universal_router_type, uniswap::universal_router::visualize_tx_commands},
+    {uniswap::permit2_type, uniswap::permit2::visualize_tx_commands},
+};
+
+constexpr std::string_view refused_types[] = {"", "EIP-2930", "", "EIP-4844", "EIP-7702"};
+
+// What is known about a transaction beside itself.
+struct Context {
+    std::uint64_t chain_id;
+    std::optional<AbiRegistry> abis;
+    bool decode_transfers;
+};
+
+std::optional<std::uint64_t> chain_id_of(const std::optional<quorvant::ChainMetadata>& metadata)
+{
+    const auto* ethereum = metadata ? std::get_if<quorvant::EthereumMetadata>(&*metadata) : nullptr;
+    if (ethereum == nullptr || !ethereum->network_id)
+        return std::nullopt;
+    return networks::network_id_to_chain_id(*ethereum->network_id);
+}
+
+quorvant::Result<std::uint64_t> resolve_chain_id(const EthereumTransaction& transaction,
+                                                 const std::optional<quorvant::ChainMetadata>& metadata)
+{
+    const auto named = chain_id_of(metadata);
+    if (!transaction.chain_id)
+        return named.value_or(1);
+    if (named && *named != *transaction.chain_id)
+        return quorvant::refuse(
+            QuorvantError::Kind::ValidationError,
+            fmt::format("chain_id mismatch: transaction bytes declare chain_id {} but chain_metadata.network_id "
+                        "resolves to chain_id {}. The transaction bytes are authoritative; refusing to produce a "
+                        "payload.",
+                        *transaction.chain_id, *named));
+    return *transaction.chain_id;
+}
+
+SignablePayloadField text_field(std::string_view label, std::string_view text)
+{
+    return create_text_field(label, text).signable_payload_field;
+}
+
+SignablePayloadField show_destination(const EthereumTransaction& transaction, const Context& context,
+                                      std::string_view symbol)
+{
+    if (!transaction.to)
+        return text_field("To", "Contract creation: the input data is the code of a new contract");
+    const auto* contract = context.abis ? context.abis->find(*transaction.to) : nullptr;
+    const bool is_proxy = contract != nullptr && contract->is_proxy;
+    return create_address_field("To", checksummed(*transaction.to), "To", {}, std::string(symbol),
+                                is_proxy ? std::optional<std::string>("Proxy") : std::nullopt)
+        .signable_payload_field;
+}
+
+SignablePayloadField show_value(const base::U256& value, std::string_view symbol)
+{
+    const auto amount = format_ether(value);
+    if (symbol.empty())
+        return {{amount, "Value"}, quorvant::SignablePayloadFieldAmountV2{amount, {}}};
+    return create_amount_field("Value", amount, symbol)->signable_payload_field;
+}
+
+Fields show_header(const EthereumTransaction& transaction, const Context& context)
+{
+    const auto symbol = networks::native_symbol(context.chain_id).value_or("");
+    Fields fields{text_field("Network", networks::get_network_name(context.chain_id)),
+                  show_destination(transaction, context, symbol), show_value(transaction.value, symbol),
+                  text_field("Gas Limit", std::to_string(transaction.gas_limit)),
+                  text_field("Gas Price", format_gwei(transaction.gas_price) + " gwei")};
+    if (transaction.type == TransactionType::Eip1559)
+        fields.push_back(
+            text_field("Max Priority Fee Per Gas", format_gwei(transaction.max_priority_fee_per_gas) + " gwei"));
+    fields.push_back(text_field("Nonce", std::to_string(transaction.nonce)));
+    return fields;
+}
+
+SignablePayloadField show_raw(base::ByteView input)
+{
+    return text_field("Input Data", prefixed_hex(input));
+}
+
+Shown show_by_abi(const AbiRegistry::Contract* contract, base::ByteView input)
+{
+    auto field = contract != nullptr ? abi_decoder::visualize(contract->abi, input) : std::unexpected("");
+    return field ? Shown(*std::move(field)) : std::nullopt;
+}
+
+SignablePayloadField show_implementation(const Address& address, std::string_view badge)
+{
+    return create_address_field("Implementation", checksummed(address), "Implementation", {}, {}, std::string(badge))
+        .signable_payload_field;
+}
+
+// Shows a call by the ABIs that came with the request; through a proxy, by that of the contract behind it.
+Fields show_described_call(const AbiRegistry& abis, const Address& to, base::ByteView input)
+{
+    const auto* contract = abis.find(to);
+    const auto* implementation = contract != nullptr ? abis.find_implementation(*contract) : nullptr;
+    auto own = show_by_abi(contract, input);
+    if (implementation == nullptr)
+        return own ? Fields{*std::move(own)} : Fields{};
+    if (auto call = show_by_abi(implementation, input))
+        return {show_implementation(*contract->implementation, "Proxy implementation"), *std::move(call)};
+    return {show_implementation(*contract->implementation, "Proxy implementation (unresolved)"),
+            own ? *std::move(own) : show_raw(input)};
+}
+
+Shown show_token_call(TokenStandard standard, const Address& token, base::ByteView input, const Tokens& tokens)
+{
+    switch (standard) {
+    case TokenStandard::Erc20:
+        return erc20::visualize_tx_commands(input, tokens, token);
+    case TokenStandard::Erc1155:
+        return erc1155::visualize_tx_commands(input);
+    case TokenStandard::Other:
+        break;
+    }
+    return std::nullopt;
+}
+
+// Asks those who know the called contract, from the surest to the one who guesses.
+Fields show_call(const EthereumTransaction& transaction, const Context& context, const ContractRegistry& registry)
+{
+    const auto& to = *transaction.to;
+    const auto& input = transaction.input;
+    const Tokens tokens(context.chain_id, registry);
+
+    const auto type = registry.contract_type(context.chain_id, to);
+    const auto* visualizer = std::ranges::find(contract_visualizers, type, &ContractVisualizer::contract_type);
+    const bool is_known = visualizer != std::end(contract_visualizers);
+    if (is_known) {
+        if (auto field = visualizer->visualize_tx_commands(input, tokens))
+            return {*std::move(field)};
+    }
+    if (const auto standard = registry.get_token_erc_standard(transaction.chain_id, to)) {
+        auto field = show_token_call(*standard, to, input, tokens);
+        return {field ? *std::move(field) : show_raw(input)};
+    }
+    if (context.abis) {
+        if (auto fields = show_described_call(*context.abis, to, input); !fields.empty())
+            return fields;
+    }
+    if (context.decode_transfers && !is_known) {
+        if (auto field = erc20::visualize_tx_commands(input, tokens, to))
+            return {*std::move(field)};
+    }
+    return {show_raw(input)};
+}
+
+} // namespace
+
+EthereumQuorvantConverter EthereumQuorvantConverter::with_policy(std::optional<quorvant::SignerAllowlist> signers,
+                                                                 const ContractRegistry* registry)
+{
+    EthereumQuorvantConverter converter;
+    converter.signers_ = std::move(signers);
+    converter.registry_ = registry;
+    return converter;
+}
+
+quorvant::Result<quorvant::ConversionResult>
+EthereumQuorvantConverter::to_quorvant_payload(const EthereumTransactionWrapper& wrapper,
+                                               const quorvant::QuorvantOptions& options) const
+{
+    const auto& transaction = wrapper.transaction;
+    const auto refused = refused_types[static_cast<std::size_t>(transaction.type)];
+    if (!refused.empty())
+        return quorvant::refuse(QuorvantError::Kind::DecodeError,
+                                fmt::format("Unsupported transaction type: {}", refused));
+    const auto chain_id = TRY(resolve_chain_id(transaction, options.metadata));
+    const Context context{chain_id, try_extract_from_chain_metadata(options.metadata, chain_id, signers_),
+                          options.decode_transfers};
+
+    auto fields = show_header(transaction, context);
+    if (!transaction.input.empty()) {
+        auto call = transaction.to ? show_call(transaction, context,
+                                               registry_ != nullptr ? *registry_ : uniswap::known_contracts())
+                                   : Fields{show_raw(transaction.input)};
+        std::ranges::move(call, std::back_inserter(fields));
+    }
+    return quorvant::ConversionResult{
+        {0, options.transaction_name.value_or("Ethereum Transaction"), {}, std::move(fields), "EthereumTx"}, {}};
+}
+
+quorvant::Result<quorvant::SignablePayload> transaction_to_quorvant(const EthereumTransactionWrapper& wrapper,
+                                                                    const quorvant::QuorvantOptions& options)
+{
+    return TRY(EthereumQuorvantConverter::with_policy({}).to_quorvant_payload(wrapper, options)).payload;
+}
+
+} // namespace quorvant_ethereum

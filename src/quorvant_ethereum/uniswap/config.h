@@ -1,0 +1,19 @@
+#pragma once
+
+#include "quorvant_ethereum/registry.h"
+
+#include <string_view>
+
+// Where the protocol's contracts and the common tokens are.
+namespace quorvant_ethereum::uniswap
+{
+
+inline constexpr std::string_view universal_router_type = "UniswapUniversalRouter";
+inline constexpr std::string_view permit2_type = "Permit2Contract";
+
+void register_contracts(ContractRegistry& registry);
+
+// A registry of just these, made when it is first asked for.
+const ContractRegistry& known_contracts();
+
+} // namespace quorvant_ethereum::uniswap

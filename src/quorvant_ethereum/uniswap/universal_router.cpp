@@ -1,0 +1,192 @@
+#include "quorvant_ethereum/uniswap/universal_router.h"
+
+#include "base/hex.h"
+#include "quorvant/field_builders.h"
+#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/format.h"
+#include "quorvant_ethereum/uniswap/router_commands.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <fmt/format.h>
+
+namespace quorvant_ethereum::uniswap::universal_router
+{
+namespace
+{
+
+using namespace quorvant::field_builders;
+using quorvant::AnnotatedPayloadField;
+using quorvant::SignablePayloadField;
+using quorvant::SignablePayloadFieldPreviewLayout;
+using quorvant::SignablePayloadFieldTextV2;
+using Inputs = std::vector<base::ByteView>;
+
+constexpr abi::Selector execute{0x24, 0x85, 0x6b, 0xc3};
+constexpr abi::Selector execute_until{0x35, 0x93, 0x56, 0x4c}; // with a deadline
+
+constexpr std::uint8_t may_fail = 0x80; // a flag in a command's byte; the rest is its code
+constexpr std::uint8_t permit2_permit = 0x0a;
+constexpr std::uint8_t execute_sub_plan = 0x21; // holds commands and inputs of its own
+
+// The router refuses commands without inputs. A few are shown as such; a flood of them isn't worth its fields.
+constexpr std::size_t most_without_input = 64;
+
+struct Program {
+    base::ByteView commands;
+    Inputs inputs;
+    std::string deadline; // empty when there is none
+};
+
+std::optional<Program> read_program(base::ByteView calldata)
+{
+    const auto selector = abi::selector(calldata);
+    if (selector == execute) {
+        auto call = abi::decode<base::ByteView, Inputs>(calldata.subspan(4));
+        if (!call)
+            return std::nullopt;
+        return Program{std::get<0>(*call), std::move(std::get<1>(*call)), {}};
+    }
+    if (selector != execute_until)
+        return std::nullopt;
+    auto call = abi::decode<base::ByteView, Inputs, base::U256>(calldata.subspan(4));
+    if (!call || (std::get<2>(*call) >> 63) != 0)
+        return std::nullopt;
+    const auto seconds = static_cast<std::uint64_t>(std::get<2>(*call));
+    const auto date = seconds == 0 ? std::nullopt : format_date_time(seconds);
+    return Program{std::get<0>(*call), std::move(std::get<1>(*call)), date ? *date + " UTC" : ""};
+}
+
+std::string command_name(std::uint8_t byte)
+{
+    const std::uint8_t code = byte & ~may_fail;
+    const auto* command = find_command(code);
+    return command != nullptr ? std::string(command->name) : fmt::format("Unknown Command 0x{:02x}", code);
+}
+
+SignablePayloadField text_field(std::string_view label, std::string_view text, std::string fallback_text)
+{
+    auto field = create_text_field(label, text).signable_payload_field;
+    field.common.fallback_text = std::move(fallback_text);
+    return field;
+}
+
+SignablePayloadField show_input(std::string_view name, base::ByteView input)
+{
+    const auto hex = prefixed_hex(input);
+    return text_field(name, "Input: " + hex, fmt::format("{} input: {}", name, hex));
+}
+
+SignablePayloadField show_unread_permit(base::ByteView input)
+{
+    std::vector<AnnotatedPayloadField> slots;
+    for (base::Cursor rest(input); !rest.done();) {
+        const auto slot = *rest.take(std::min<std::size_t>(32, rest.left()));
+        slots.push_back(create_text_field(fmt::format("Slot {}", slots.size()), prefixed_hex(slot)));
+    }
+    auto field = create_preview_field("Permit2 Permit (Failed to Decode)",
+                                      fmt::format("Error: Failed to decode parameters, Length: {} bytes", input.size()),
+                                      std::move(slots));
+    field.common = {prefixed_hex(input), "Permit2 Permit"};
+    return field;
+}
+
+SignablePayloadField show_unread(const Command& command, base::ByteView input)
+{
+    if (command.code == permit2_permit)
+        return show_unread_permit(input);
+    return text_field(command.title, "Failed to decode parameters",
+                      fmt::format("{}: {}", command.title, prefixed_hex(input)));
+}
+
+// A text becomes an entry under its command's number; a preview is one by itself.
+SignablePayloadField as_entry(SignablePayloadField field, std::size_t number)
+{
+    auto* text = field.as<SignablePayloadFieldTextV2>();
+    if (text == nullptr)
+        return field;
+    auto entry = create_preview_field(field.common.label, text->text, {});
+    entry.common = {std::move(field.common.fallback_text), fmt::format("Command {}", number)};
+    return entry;
+}
+
+void say_that_it_may_fail(SignablePayloadField& entry)
+{
+    auto* preview = entry.as<SignablePayloadFieldPreviewLayout>();
+    preview->subtitle->append(" (may fail)");
+    entry.common.fallback_text.append(" (may fail)");
+    if (preview->expanded)
+        preview->expanded->fields.push_back(create_text_field("If It Fails", "the other commands still run"));
+}
+
+// The router takes a command's arguments from where its input begins, and reads on where it ends. So a command that its
+// own input doesn't show may do what stands elsewhere in the call.
+struct Entry {
+    SignablePayloadField field;
+    bool reaches_further = false;
+};
+
+Entry show_command(std::uint8_t code, base::ByteView input, const RouterTexts& texts)
+{
+    const auto* command = find_command(code);
+    if (command == nullptr || command->render == nullptr)
+        return {show_input(command_name(code), input), code == execute_sub_plan};
+    if (auto shown = command->render(command->title, input, texts))
+        return {*std::move(shown)};
+    return {show_unread(*command, input), true};
+}
+
+Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts)
+{
+    const auto byte = program.commands[i];
+    const auto name = command_name(byte);
+    auto entry = i < program.inputs.size() ? show_command(byte & ~may_fail, program.inputs[i], texts)
+                                           : Entry{text_field(name, "Input: None", name + " input: None")};
+    entry.field = as_entry(std::move(entry.field), i + 1);
+    if ((byte & may_fail) != 0)
+        say_that_it_may_fail(entry.field);
+    return entry;
+}
+
+std::string list_names(base::ByteView commands)
+{
+    std::vector<std::string> names;
+    std::ranges::transform(commands, std::back_inserter(names), command_name);
+    return fmt::format("[{}]", fmt::join(names, ", "));
+}
+
+} // namespace
+
+std::optional<SignablePayloadField> visualize_tx_commands(base::ByteView calldata, const Tokens& tokens)
+{
+    const auto program = read_program(calldata);
+    if (!program || program->commands.size() > program->inputs.size() + most_without_input)
+        return std::nullopt;
+
+    const RouterTexts texts(tokens);
+    const auto count = program->commands.size();
+    std::vector<AnnotatedPayloadField> rows;
+    bool all_in_their_inputs = true;
+    for (std::size_t i = 0; i < count; ++i) {
+        auto entry = show_entry(*program, i, texts);
+        all_in_their_inputs &= !entry.reaches_further;
+        rows.push_back({{}, {}, std::move(entry.field)});
+    }
+    if (!all_in_their_inputs)
+        rows.push_back(create_text_field("Input Data", prefixed_hex(calldata)));
+    if (!program->deadline.empty())
+        rows.push_back(create_text_field("Deadline", program->deadline));
+
+    const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
+    auto field = create_preview_field("Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline),
+                                      std::move(rows));
+    field.common = {fmt::format("Uniswap Universal Router Execute: {} commands ({}){}", count,
+                                list_names(program->commands), deadline),
+                    "Universal Router"};
+    return field;
+}
+
+} // namespace quorvant_ethereum::uniswap::universal_router

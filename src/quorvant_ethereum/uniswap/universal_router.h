@@ -1,0 +1,15 @@
+#pragma once
+
+#include "quorvant/payload.h"
+#include "quorvant_ethereum/registry.h"
+
+#include <optional>
+
+// The contract that runs a string of commands, each a byte with an input of its own.
+namespace quorvant_ethereum::uniswap::universal_router
+{
+
+// Shows a call that runs commands, one entry for each; nothing for any other call.
+std::optional<quorvant::SignablePayloadField> visualize_tx_commands(base::ByteView calldata, const Tokens& tokens);
+
+} // namespace quorvant_ethereum::uniswap::universal_router

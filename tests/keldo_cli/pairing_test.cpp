@@ -1,0 +1,86 @@
+#include "tests/keldo_cli/desk.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST(Pairing, EndsWithThePhonePinned)
+{
+    test::Desk desk;
+    const auto fingerprint = desk.phone().value("identity: ");
+    const auto paired = desk.pair();
+    EXPECT_EQ(paired.status, 0) << paired.err;
+    EXPECT_THAT(paired.out, HasSubstr("paired: keldo-" + fingerprint.substr(0, 8) + "  " + fingerprint.substr(0, 4)));
+    EXPECT_THAT(paired.err, HasSubstr("Words match. Now confirm the pairing on Keldo."));
+    EXPECT_THAT(desk.phone().value("paired: "), HasSubstr("keldo-cli"));
+    EXPECT_THAT(desk.run({"peers"}).out,
+                StartsWith("keldo-" + fingerprint.substr(0, 8) + "  " + fingerprint + "  suite 0x0001  paired_at "));
+
+    const auto renamed = desk.pair({"--name", "alice"});
+    EXPECT_EQ(renamed.status, 0) << renamed.err;
+    EXPECT_THAT(desk.run({"peers"}).out, StartsWith("alice  " + fingerprint));
+
+    EXPECT_THAT(desk.run({"pair", "--tcp", desk.address(), "--name", "alice"}).err,
+                StartsWith("Error: the name alice is already used"))
+        << "before an invitation is shown";
+    EXPECT_THAT(desk.run({"forget-peer", fingerprint.substr(0, 8)}).out, StartsWith("forgot: alice  "));
+    EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("no pinned Keldo devices"));
+}
+
+TEST(Pairing, ComparesTheWordsOnce)
+{
+    test::Desk desk;
+    const auto program = desk.begin_pairing();
+    program->type("\nonly\n");
+    program->wait_for("Nothing was checked; try again.\n");
+    program->type("zoo zoo\n");
+    const auto ended = program->finish();
+    EXPECT_EQ(ended.status, 1);
+    EXPECT_THAT(ended.err, HasSubstr("The words do not match. Pairing cancelled"));
+    EXPECT_THAT(ended.err, HasSubstr("Error: SAS words do not match"));
+    EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("no pinned Keldo devices"));
+}
+
+TEST(Pairing, LeavesNothingBehindWhenItFails)
+{
+    const struct {
+        std::vector<std::string> phone;
+        bool shows_words;
+        std::string_view error;
+    } cases[] = {
+        {{"--vanish", "m1"}, false, "before M2 (rate limited, or not expecting this coordinator)"},
+        {{"--vanish", "m3"}, false, "before M4 (it could not authenticate this coordinator)"},
+        {{"--wrong-tag"}, false, "key confirmation failed"},
+        {{"--hang", "m1"}, false, "no reaction within 1 s"},
+        {{"--no-close"}, true, "session ended without an authenticated close"},
+        {{"--more-data"}, true, "Keldo sent more data where its close was expected"},
+    };
+    test::Desk desk;
+    for (const auto& [phone, shows_words, error] : cases) {
+        SCOPED_TRACE(error);
+        desk.restart_phone(phone);
+        const auto program = desk.begin_pairing({"--timeout", "1"});
+        if (shows_words)
+            program->type(desk.right_words(*program));
+        const auto ended = program->finish();
+        EXPECT_EQ(ended.status, 1);
+        EXPECT_THAT(ended.err, HasSubstr(error));
+        EXPECT_FALSE(std::filesystem::exists(desk.home() + "/peers.json"));
+    }
+}
+
+TEST(Pairing, PinsThePhoneWhateverHappensToItsName)
+{
+    test::Desk desk;
+    const auto program = desk.begin_pairing({"--name", "alice"});
+    const auto words = desk.right_words(*program);
+
+    test::Desk other;
+    ASSERT_EQ(other.pair({"--name", "alice"}).status, 0);
+    std::filesystem::copy(other.home() + "/peers.json", desk.home());
+    program->type(words);
+    EXPECT_THAT(program->finish().out, HasSubstr("paired: keldo-"));
+    EXPECT_THAT(desk.run({"peers"}).out, testing::AllOf(StartsWith("alice  "), HasSubstr("\nkeldo-")));
+}
