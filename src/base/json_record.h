@@ -147,7 +147,7 @@ std::expected<T, std::string> from_value(Value&& value)
 template<class T>
 std::expected<T, std::string> from_text(std::string_view text)
 {
-    auto record = read<T>(TRY(parse(text, Numbers::Any, Repeats::RefusedByName)));
+    auto record = read<T>(TRY(parse(text, Numbers::Any, Repeats::RefusedField)));
     if (!record)
         return std::unexpected(std::move(record).error().reason + place(text, record.error().path));
     return *std::move(record);

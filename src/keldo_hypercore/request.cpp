@@ -1,6 +1,7 @@
 #include "keldo_hypercore/request.h"
 
 #include "base/json_record.h"
+#include "base/text.h"
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/encoding.h"
 #include "keldo_hypercore/strict.h"
@@ -171,7 +172,7 @@ const json::Record Request::record{"Request", request_fields};
 
 std::string Error::debug() const
 {
-    return fmt::format("Error(\"{}\")", reason);
+    return fmt::format("Error({})", base::quote(reason));
 }
 
 std::span<const std::string_view> json_names(Network)

@@ -2,11 +2,14 @@
 #include "keldo_wire/handshake.h"
 #include "keldo_wire/qr.h"
 #include "tests/phone/phone.h"
+#include "tests/phone/sign.h"
+#include "tests/support.h"
 
 #include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
 #include <sys/socket.h>
 
 using namespace keldo_wire;
@@ -82,6 +85,18 @@ TEST(Phone, PairsAndThenAnswersRequests)
         envelope::Reply::decode(std::get<session::Message>(answer).plaintext(), request.request_id).value();
     EXPECT_EQ(std::get<envelope::Refusal>(reply).reason, "this phone has no answer to a bytes");
     EXPECT_TRUE(std::holds_alternative<session::Closed>(session.receive(talk.link.receive().value()).value()));
+}
+
+TEST(Phone, SignsAsOtherWalletsDo)
+{
+    for (const auto& row : nlohmann::json::parse(test::data("phone.json"))) {
+        const auto text = [&](const char* name) { return row[name].get<std::string>(); };
+        SCOPED_TRACE(text("name"));
+        const auto answer = phone::answer(qr::UrType::from_str(text("type")).value(), test::unhex(text("request")));
+        ASSERT_TRUE(answer) << answer.error().text;
+        EXPECT_EQ(answer->message.type.as_str(), text("answerType"));
+        EXPECT_EQ(base::hex(answer->message.body), text("answer"));
+    }
 }
 
 } // namespace

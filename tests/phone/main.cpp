@@ -37,7 +37,8 @@ What it prints, one line each, for people and scripts alike:
   refused: TYPE: REASON
   ended: REASON                   a conversation ended early)";
 
-constexpr std::string_view examples = R"(STEP is what the phone has just done: connect, m1, m3, request (or the pairing's confirmation), answer.
+constexpr std::string_view examples =
+    R"(STEP is what the phone has just done: connect, m1, m3, request (or the pairing's confirmation), answer.
 
 Example: a phone that stays the same and remembers its desktops from one run to the next
   test-phone --port 7000 --state phone.txt)";

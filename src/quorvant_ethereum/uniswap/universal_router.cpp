@@ -53,7 +53,7 @@ std::optional<Program> read_program(base::ByteView calldata)
     if (selector != execute_until)
         return std::nullopt;
     auto call = abi::decode<base::ByteView, Inputs, base::U256>(calldata.subspan(4));
-    if (!call || std::get<2>(*call) >> 63 != 0)
+    if (!call || (std::get<2>(*call) >> 63) != 0)
         return std::nullopt;
     const auto seconds = static_cast<std::uint64_t>(std::get<2>(*call));
     const auto date = seconds == 0 ? std::nullopt : format_date_time(seconds);
