@@ -1,3 +1,4 @@
+#include "keldo_wire/qr.h"
 #include "tests/keldo_cli/desk.h"
 #include "tests/keldo_mac_helper/bluez.h"
 
@@ -72,6 +73,27 @@ TEST_F(Road, PairsAndSignsOverBluetooth)
     const auto without_bluetooth = sign(pczt);
     EXPECT_EQ(without_bluetooth.status, 1);
     EXPECT_THAT(without_bluetooth.err, HasSubstr("Bluetooth is powered off\nError: "));
+}
+
+// The camera sees the animated code of an account as a person holds it up.
+TEST(Watching, ReceivesAnAccountFromAScreen)
+{
+    const std::filesystem::path records = TEST_DATA "../../keldo_wire/data/records";
+    const auto record = test::content(records.lexically_normal() / "keldo-account-export");
+    auto encoder =
+        keldo_wire::qr::UrEncoder::make(keldo_wire::qr::UrType::KeldoAccountExport, base::bytes_of(record), 60).value();
+    std::string codes;
+    for (std::uint32_t i = 0; i < 3 * encoder.fragment_count(); ++i)
+        codes += encoder.next_part().value() + '\n';
+    const test::TemporaryFolder folder;
+    test::fill(folder / "codes", codes);
+    const std::string home = folder / "home", frames = folder / "codes";
+
+    const auto seen = test::run("keldo-cli", {"receive", "--qr", "--home", home}, {},
+                                {{"KELDO_MAC_HELPER", BUILT_PROGRAMS "watching-companion"}, {"SCREEN", frames}});
+    EXPECT_EQ(seen.status, 0) << seen.err;
+    EXPECT_THAT(seen.out, StartsWith("{\n  \"version\": 1,"));
+    EXPECT_EQ(seen.out, test::run("keldo-cli", {"receive", "--frames", frames, "--home", home}).out);
 }
 
 } // namespace
