@@ -183,8 +183,10 @@ private:
     {
         auto key = TRY(this->key());
         Value* const earlier = members.find(key);
-        if (earlier != nullptr && repeats_ == Repeats::RefusedByName)
+        if (earlier != nullptr && repeats_ == Repeats::RefusedField)
             return refuse(fmt::format("duplicate field `{}`", neutralize(key)));
+        if (earlier != nullptr && repeats_ == Repeats::RefusedKey)
+            return refuse("duplicate key " + quote(key));
         auto value = TRY(this->value());
         if (earlier == nullptr)
             members.add(std::move(key), std::move(value));

@@ -42,9 +42,9 @@ struct Record;
 // Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
 enum class Numbers : std::uint8_t { Whole, Any };
 
-// What becomes of an object that holds a key twice: it is refused, with or without the key's name, or the later value
-// takes the earlier one's place.
-enum class Repeats : std::uint8_t { Refused, RefusedByName, Replace };
+// What becomes of an object that holds a key twice: it is refused, as a "duplicate JSON key", a "duplicate key" with
+// its name or a "duplicate field" with its name, or the later value takes the earlier one's place.
+enum class Repeats : std::uint8_t { Refused, RefusedKey, RefusedField, Replace };
 
 // Reads one JSON document: UTF-8, at most 127 levels, nothing behind the value. A refusal is the reason with its place,
 // as in "expected value at line 1 column 5". The work grows with the text; the caller bounds it.

@@ -26,7 +26,7 @@ std::string description(const Value& value)
     case Value::value_t::number_float:
         return fmt::format("floating point `{}`", value.dump());
     case Value::value_t::string:
-        return fmt::format("string \"{}\"", neutralize(value.get_ref<const std::string&>()));
+        return "string " + quote(value.get_ref<const std::string&>());
     case Value::value_t::array:
         return "sequence";
     default:

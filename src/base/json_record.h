@@ -18,13 +18,16 @@
 
 // Strict records in JSON. A record is declared as the table of its fields, which one reader and one writer walk:
 //
-//     const json::Record Signature::record{"Signature", signature_fields};
 //     constexpr json::Field signature_fields[] = {
 //         json::field<&Signature::r>("r"),
-//         ...
+//         json::field<&Signature::s>("s"),
+//         json::field<&Signature::v>("v"),
+//     };
+//     constinit const json::Record Signature::record{"Signature", signature_fields};
 //
-// An enumeration has its values' names, in order, from a function `json_names` beside it. This header brings the whole
-// JSON library with it, so it belongs into sources.
+// Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
+// also enumerations with a function `json_names` beside them that gives their values' names in order. This header
+// brings the whole JSON library with it, so it belongs into sources.
 namespace base::json
 {
 
@@ -147,7 +150,7 @@ std::expected<T, std::string> from_value(Value&& value)
 template<class T>
 std::expected<T, std::string> from_text(std::string_view text)
 {
-    auto record = read<T>(TRY(parse(text, Numbers::Any, Repeats::RefusedByName)));
+    auto record = read<T>(TRY(parse(text, Numbers::Any, Repeats::RefusedField)));
     if (!record)
         return std::unexpected(std::move(record).error().reason + place(text, record.error().path));
     return *std::move(record);

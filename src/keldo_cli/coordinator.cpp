@@ -1,5 +1,6 @@
 #include "keldo_cli/coordinator.h"
 
+#include "keldo_cli/payload/response.h"
 #include "keldo_wire/envelope.h"
 
 #include <variant>
@@ -123,6 +124,14 @@ Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage 
         return std::unexpected(error::Refused{refusal->code, std::move(refusal->reason)});
     auto& response = std::get<Payload>(reply);
     return UrMessage{response.ur_type, std::move(response.body)};
+}
+
+Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, const UrMessage& request, Transport& link,
+                       Entropy& entropy)
+{
+    auto response = TRY(exchange(key, phone, request, link, entropy));
+    TRY(payload::check_response(request, response));
+    return response;
 }
 
 } // namespace keldo_cli::coordinator

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -89,11 +90,11 @@ Path temporary_for(const Path& path)
 }
 
 // Writes under a name that nothing else uses: a file that a crashed process left behind may have the first ones.
-Result<Path> write_temporary(const Path& path, base::ByteView bytes)
+Result<Path> write_temporary(const Path& path, base::ByteView bytes, unsigned mode)
 {
     for (;;) {
         auto temporary = temporary_for(path);
-        const auto written = write_new(temporary, bytes);
+        const auto written = write_new(temporary, bytes, mode);
         if (written)
             return temporary;
         if (written.error().io.number == EEXIST)
@@ -107,6 +108,13 @@ Result<void> move_into_place(const Path& temporary, const Path& path, Existing e
 {
     if (existing == Existing::Replace)
         return succeeded(::rename(temporary.c_str(), path.c_str()));
+#ifdef RENAME_NOREPLACE
+    // Memory sticks have no links, and some network drives not this call.
+    if (::renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0)
+        return {};
+    if (errno != EINVAL)
+        return system_problem();
+#endif
     TRY(succeeded(::link(temporary.c_str(), path.c_str())));
     return succeeded(::unlink(temporary.c_str()));
 }
@@ -194,16 +202,16 @@ Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit)
     return bytes;
 }
 
-Result<void> write_new(const Path& path, base::ByteView bytes)
+Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode)
 {
-    const auto file = TRY(open(path, O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
+    const auto file = TRY(open(path, O_WRONLY | O_CREAT | O_EXCL, mode));
     TRY(write_all(file, bytes));
     return flush(file);
 }
 
-Result<void> write(const Path& path, base::ByteView bytes, Existing existing)
+Result<void> write(const Path& path, base::ByteView bytes, Existing existing, unsigned mode)
 {
-    const auto temporary = TRY(write_temporary(path, bytes));
+    const auto temporary = TRY(write_temporary(path, bytes, mode));
     auto placed = move_into_place(temporary, path, existing);
     if (placed)
         placed = sync_directory(path.has_parent_path() ? path.parent_path() : ".");

@@ -61,15 +61,19 @@ Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit);
 // Fills the buffer as far as the file reaches, and returns how far that was.
 Result<std::size_t> read_into(const base::Descriptor& file, std::span<std::uint8_t> buffer);
 
-// Creates a private file that must not exist yet, with its whole content on stable storage. A failure may leave a part
-// of it behind.
-Result<void> write_new(const Path& path, base::ByteView bytes);
+// What a file that the user asks for is created with: the process's own mask decides who may read it.
+inline constexpr unsigned ordinary = 0666;
+inline constexpr unsigned owner_alone = 0600;
+
+// Creates a file that must not exist yet, with its whole content on stable storage. A failure may leave a part of it
+// behind.
+Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode = owner_alone);
 
 enum class Existing : std::uint8_t { Keep, Replace };
 
-// Puts a private file in place at once: a reader, and a crash at any point, meets the old content or the new. With
-// Keep, an existing file is a failure with EEXIST.
-Result<void> write(const Path& path, base::ByteView bytes, Existing existing);
+// Puts a file in place at once: a reader, and a crash at any point, meets the old content or the new. With Keep, an
+// existing file is a failure with EEXIST.
+Result<void> write(const Path& path, base::ByteView bytes, Existing existing, unsigned mode = owner_alone);
 
 // Takes the exclusive lock of a file, which lasts until the descriptor is closed. `Busy` when another process holds it.
 Result<void> lock(const base::Descriptor& file);

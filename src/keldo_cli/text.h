@@ -14,4 +14,8 @@ inline std::string neutralize_label(std::string_view label)
     return base::neutralize(label, 256);
 }
 
+// The same JSON document without a character that could mislead whoever reads it at a terminal: its strings have
+// escapes in their place.
+std::string escape_json(std::string_view json);
+
 } // namespace keldo_cli::text

@@ -4,6 +4,7 @@
 
 #include <expected>
 #include <string>
+#include <string_view>
 #include <utility>
 
 namespace keldo_hypercore
@@ -22,9 +23,9 @@ struct Error {
 template<class T>
 using Result = std::expected<T, Error>;
 
-inline std::unexpected<Error> bad(std::string reason)
+inline std::unexpected<Error> bad(std::string_view reason)
 {
-    return std::unexpected(Error(std::move(reason)));
+    return std::unexpected(Error(std::string(reason)));
 }
 
 } // namespace keldo_hypercore

@@ -1,6 +1,7 @@
 #include "keldo_hypercore/request.h"
 
 #include "base/json_record.h"
+#include "base/text.h"
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/encoding.h"
 #include "keldo_hypercore/strict.h"
@@ -149,12 +150,12 @@ Result<Canonical> checked(const Request& request)
 
 Result<base::Digest> commitment_to(const Request& request, const Canonical& canonical)
 {
-    Request normal = request;
-    normal.action = canonical.action;
-    for (auto& signature : normal.signatures)
-        signature = TRY(signature.normalized());
+    auto normal = json::write(request);
+    normal["action"] = canonical.action;
+    for (std::size_t i = 0; i < request.signatures.size(); ++i)
+        normal["signatures"][i] = json::write(TRY(request.signatures[i].normalized()));
     constexpr std::string_view tag{"keldo-hypercore-request-v1\0", 27};
-    return base::keccak256({base::bytes_of(tag), base::bytes_of(normal.to_json())});
+    return base::keccak256({base::bytes_of(tag), base::bytes_of(normal.dump())});
 }
 
 Result<base::Digest> digest_to_sign(const Request& request, const Canonical& canonical)
@@ -165,13 +166,13 @@ Result<base::Digest> digest_to_sign(const Request& request, const Canonical& can
 
 } // namespace
 
-const json::Record AccountConfig::record{"AccountConfig", account_fields};
-const json::Record SignedResponse::record{"SignedResponse", response_fields};
-const json::Record Request::record{"Request", request_fields};
+constinit const json::Record AccountConfig::record{"AccountConfig", account_fields};
+constinit const json::Record SignedResponse::record{"SignedResponse", response_fields};
+constinit const json::Record Request::record{"Request", request_fields};
 
 std::string Error::debug() const
 {
-    return fmt::format("Error(\"{}\")", reason);
+    return fmt::format("Error({})", base::quote(reason));
 }
 
 std::span<const std::string_view> json_names(Network)
@@ -255,10 +256,10 @@ Result<void> Request::verify_response(const SignedResponse& response) const
     constexpr std::string_view unbound = "response does not bind this request/signer";
     TRY(response.validate());
     if (response.request_id != request_id || response.signer != signer)
-        return bad(std::string(unbound));
+        return bad(unbound);
     const auto canonical = TRY(checked(*this));
     if (response.commitment != hex(TRY(commitment_to(*this, canonical))))
-        return bad(std::string(unbound));
+        return bad(unbound);
     if (TRY(recover_address(TRY(digest_to_sign(*this, canonical)), response.signature)) != signer)
         return bad("signature signer mismatch");
     return {};

@@ -27,7 +27,7 @@ Result<std::string> normal_scalar(std::string_view text)
 
 } // namespace
 
-const json::Record Signature::record{"Signature", signature_fields};
+constinit const json::Record Signature::record{"Signature", signature_fields};
 
 Result<void> request_id(std::string_view text)
 {

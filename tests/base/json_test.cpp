@@ -105,6 +105,8 @@ TEST(Json, ReadsAnyNumberAndTakesTheLaterValueWhenAsked)
     ASSERT_TRUE(value) << value.error();
     EXPECT_EQ(value->dump(), R"({"a":[0.5,0.0,1.8446744073709552e+19],"b":-0.0})");
     EXPECT_FALSE(json::parse("1e999", Numbers::Any));
+    EXPECT_EQ(json::parse(R"({"\"":1,"\"":1})", Numbers::Any, Repeats::RefusedKey).error(),
+              R"(duplicate key "\"" at line 1 column 13)");
 }
 
 TEST(Json, FindsARepeatedKeyAmongMany)

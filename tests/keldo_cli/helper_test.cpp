@@ -91,7 +91,7 @@ TEST(Helper, KillsAndReapsAChildThatWouldStay)
 {
     pid_t id = 0;
     {
-        auto stream = start("trap '' TERM; echo $$; while :; do sleep 100; done");
+        auto stream = start("trap '' TERM; echo $$; exec sleep 100");
         id = std::stoi(read(stream));
         EXPECT_EQ(::kill(id, 0), 0);
     }

@@ -149,8 +149,9 @@ TEST_F(HomeTest, ReadsItsPeerBookStrictly)
     };
     EXPECT_EQ(with("\"version\": 1", "\"version\": 1, \"later\": {}"), "no refusal");
     EXPECT_EQ(with("\"version\": 1", "\"version\": 2"), "peers.json: unsupported version");
-    EXPECT_EQ(with("\"suite\": 1", "\"suite\": 65536"), "peers.json: invalid value: integer `65536`, expected u16");
-    EXPECT_EQ(with("\"suite\": 1,", ""), "peers.json: missing field `suite`");
+    EXPECT_EQ(with("\"suite\": 1", "\"suite\": 65536"),
+              "peers.json: invalid value: integer `65536`, expected u16 at line 7 column 20");
+    EXPECT_EQ(with("\"suite\": 1,", ""), "peers.json: missing field `suite` at line 10 column 5");
     EXPECT_EQ(with("\"ek\": \"", "\"ek\": \"0"), "peers.json: bad key hex");
     EXPECT_EQ(with("\"fingerprint\": \"" + phone("", 1).fingerprint_hex(), "\"fingerprint\": \"00"),
               "peers.json: fingerprint of alice does not match its key");

@@ -245,16 +245,15 @@ TEST(ReceiveParts, NamesTheLineThatIsWrong)
 {
     const auto body = unhex("4a" + psbt);
     const auto part = keldo_wire::qr::encode_single(UrType::Psbt, body).value();
-    const auto message =
-        receive_parts(std::vector<std::string_view>{"# from the phone", "", " " + part + "\r", "junk"});
+    const auto message = receive_parts("# from the phone\n\n " + part + "\r\njunk");
     ASSERT_TRUE(message) << message.error().message();
     EXPECT_EQ(message->body, body);
 
-    const auto received = [](std::vector<std::string_view> lines) { return refusal(receive_parts(lines)); };
-    EXPECT_EQ(received({"#", "", "#", " ", "junk"}).substr(0, 16), "payload: line 5:");
-    EXPECT_EQ(received({}), "payload: input ended before the message was complete");
+    const auto received = [](std::string_view lines) { return refusal(receive_parts(lines)); };
+    EXPECT_EQ(received("#\n\n#\n \njunk").substr(0, 16), "payload: line 5:");
+    EXPECT_EQ(received(""), "payload: input ended before the message was complete");
     const auto request = record("eth-sign-request");
-    EXPECT_EQ(received({keldo_wire::qr::encode_single(request.type, request.body).value()}),
+    EXPECT_EQ(received(keldo_wire::qr::encode_single(request.type, request.body).value()),
               "payload: eth-sign-request is not a response the coordinator accepts");
 }
 

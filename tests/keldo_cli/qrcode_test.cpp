@@ -35,7 +35,7 @@ TEST(QrCode, DrawsTheSymbolsThatOthersDraw)
         EXPECT_EQ(code->version, known[1]);
         EXPECT_EQ(code->size, 17 + 4 * code->version);
         EXPECT_EQ(code->mask, known[3]);
-        EXPECT_EQ(base::hex(base::sha256(code->modules)), known[4]);
+        EXPECT_EQ(base::hex(base::sha256(code->modules)), known[4].get<std::string>());
     }
 }
 

@@ -11,32 +11,21 @@ using qrcode::QrCode;
 namespace
 {
 
-// At least one text for each version.
-std::vector<std::string> texts()
-{
-    std::vector<std::string> texts;
-    std::string text = "UR:BYTES/1-9/";
-    for (int version = 1; version <= 40;) {
-        text += static_cast<char>('A' + text.size() * text.size() % 26);
-        const auto code = QrCode::encode_text(text, ErrorCorrection::L);
-        if (!code || code->version > version) {
-            text.pop_back();
-            texts.push_back(text);
-            ++version;
-        }
-    }
-    return texts;
-}
-
 TEST(Render, IsReadByOthersAtEveryVersion)
 {
-    int version = 0;
-    for (const auto& text : texts()) {
-        SCOPED_TRACE(++version);
-        const auto code = QrCode::encode_text(text, ErrorCorrection::L).value();
+    std::string text = "UR:BYTES/1-9/";
+    for (int version = 1; version <= 40; ++version) {
+        SCOPED_TRACE(version);
+        auto code = QrCode::encode_text(text, ErrorCorrection::L).value();
+        while (code.version < version) {
+            for (int i = 0; i < 16; ++i)
+                text += static_cast<char>('A' + text.size() * text.size() % 26);
+            code = QrCode::encode_text(text, ErrorCorrection::L).value();
+        }
         ASSERT_EQ(code.version, version);
+
         const auto colored = render::half_blocks(code, true);
-        EXPECT_EQ(test::scan(test::read_png(render::png(code, 6))), text);
+        EXPECT_EQ(test::scan(test::read_png(render::png(code, 3))), text);
         EXPECT_EQ(test::scan(test::draw(colored, test::dark_terminal)), text);
         EXPECT_EQ(test::scan(test::draw(colored, test::light_terminal)), text);
         EXPECT_EQ(test::scan(test::draw(render::half_blocks(code, false), test::light_terminal)), text);

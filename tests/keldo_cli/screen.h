@@ -56,7 +56,7 @@ constexpr Colors light_terminal = {30, 250};
 // Draws lines of block characters as a terminal does, with cells twice as high as wide.
 inline Picture draw(const std::vector<std::string>& lines, Colors terminal)
 {
-    constexpr unsigned module = 4;
+    constexpr unsigned module = 3;
     std::vector<base::Bytes> rows;
     for (std::string_view line : lines) {
         base::Bytes upper, lower;

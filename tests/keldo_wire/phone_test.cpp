@@ -1,12 +1,18 @@
+#include "keldo_hypercore/request.h"
+#include "keldo_wire/account_sync.h"
 #include "keldo_wire/envelope.h"
 #include "keldo_wire/handshake.h"
+#include "keldo_wire/hypercore.h"
 #include "keldo_wire/qr.h"
 #include "tests/phone/phone.h"
+#include "tests/phone/sign.h"
+#include "tests/support.h"
 
 #include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
 #include <sys/socket.h>
 
 using namespace keldo_wire;
@@ -82,6 +88,58 @@ TEST(Phone, PairsAndThenAnswersRequests)
         envelope::Reply::decode(std::get<session::Message>(answer).plaintext(), request.request_id).value();
     EXPECT_EQ(std::get<envelope::Refusal>(reply).reason, "this phone has no answer to a bytes");
     EXPECT_TRUE(std::holds_alternative<session::Closed>(session.receive(talk.link.receive().value()).value()));
+}
+
+TEST(Phone, SignsAsOtherWalletsDo)
+{
+    for (const auto& row : nlohmann::json::parse(test::data("phone.json"))) {
+        const auto text = [&](const char* name) { return row[name].get<std::string>(); };
+        SCOPED_TRACE(text("name"));
+        const auto answer = phone::answer(qr::UrType::from_str(text("type")).value(), test::unhex(text("request")));
+        ASSERT_TRUE(answer) << answer.error().text;
+        EXPECT_EQ(answer->message.type.as_str(), text("answerType"));
+        EXPECT_EQ(base::hex(answer->message.body), text("answer"));
+    }
+}
+
+TEST(Phone, SignsForHyperCore)
+{
+    const auto request = keldo_hypercore::Request::from_json(R"({"version":1,
+        "request_id":"000102030405060708090a0b0c0d0e0f","network":"mainnet","role":"member",
+        "signer":"0x9858effd232b4033e47d90003d41ec34ecaeda94","path":"m/44'/60'/0'/0/0",
+        "multisig":{"address":"0x1111111111111111111111111111111111111111","threshold":1,
+            "authorized_users":["0x9858effd232b4033e47d90003d41ec34ecaeda94"]},
+        "leader":"0x9858effd232b4033e47d90003d41ec34ecaeda94",
+        "action":{"type":"scheduleCancel"},"nonce":1700000000000,"signatures":[]})");
+    ASSERT_TRUE(request) << request.error().message();
+    const auto answer = phone::answer(qr::UrType::KeldoHypercoreRequest, hypercore::request_to_cbor(*request).value());
+    ASSERT_TRUE(answer) << answer.error().text;
+    const auto response = hypercore::response_from_cbor(answer->message.body).value();
+    const auto verified = request->verify_response(response);
+    EXPECT_TRUE(verified) << verified.error().message();
+}
+
+TEST(Phone, TellsItsAccounts)
+{
+    const auto told = [](const std::string& chain, bool watch_only) {
+        const auto answer = phone::answer(qr::UrType::KeldoAccountRequest, {}, {chain, watch_only});
+        return account_export::AccountExport::from_cbor(answer.value().message.body).value();
+    };
+    const auto ask = [](const base::Bytes& request) {
+        const auto answer = phone::answer(qr::UrType::KeldoAddressSyncRequest, request);
+        return account_sync::SharedAddressSync::from_cbor(answer.value().message.body).value();
+    };
+    const auto first = ask(account_sync::AddressSyncRequest::to_cbor());
+    EXPECT_EQ(first.index(), 0);
+    EXPECT_EQ(ask(account_sync::AddressSyncRequestV2::to_cbor()).index(), 1);
+    for (const auto& entry : first.entries()) {
+        SCOPED_TRACE(entry.chain);
+        EXPECT_EQ(told(entry.chain, true).value, entry.value);
+        EXPECT_EQ(told(entry.chain, false), entry);
+    }
+    // What every wallet shows for this mnemonic.
+    EXPECT_EQ(told("bitcoin", true).value, "bc1qcr8te4kr609gcawutmrza0j4xv80jy8z306fyu");
+    EXPECT_EQ(told("solana", true).value, "HAgk14JpMQLgt6rVgv7cBQFJWFto5Dqxi472uT3DKpqk");
 }
 
 } // namespace

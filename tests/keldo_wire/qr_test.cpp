@@ -51,8 +51,8 @@ TEST(Ur, WritesTheTextsThatOthersWrite)
             last = encoder.next_part().value();
             lines += (lines.empty() ? "" : "\n") + last;
         }
-        EXPECT_EQ(last, known["last"]);
-        EXPECT_EQ(base::hex(base::sha256(base::bytes_of(lines))), known["sha256_of_lines"]);
+        EXPECT_EQ(last, known["last"].get<std::string>());
+        EXPECT_EQ(base::hex(base::sha256(base::bytes_of(lines))), known["sha256_of_lines"].get<std::string>());
     }
 }
 

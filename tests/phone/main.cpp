@@ -37,7 +37,8 @@ What it prints, one line each, for people and scripts alike:
   refused: TYPE: REASON
   ended: REASON                   a conversation ended early)";
 
-constexpr std::string_view examples = R"(STEP is what the phone has just done: connect, m1, m3, request (or the pairing's confirmation), answer.
+constexpr std::string_view examples =
+    R"(STEP is what the phone has just done: connect, m1, m3, request (or the pairing's confirmation), answer.
 
 Example: a phone that stays the same and remembers its desktops from one run to the next
   test-phone --port 7000 --state phone.txt)";
@@ -166,6 +167,8 @@ int run(int argc, char** argv)
     unsigned conversations = 0;
     phone::Misbehaviour misbehaviour;
     std::vector<std::string> refusal;
+    phone::Choice choice;
+    bool address_only = false;
 
     CLI::App app{std::string(about), "test-phone"};
     app.footer(std::string(examples));
@@ -177,6 +180,11 @@ int run(int argc, char** argv)
     app.add_option("--pair", invitation, "Accept the pairing that this invitation asks for")
         ->type_name("ur:keldo-pair/...");
     app.add_option("--conversations", conversations, "End after so many; without it, go on until stopped");
+
+    app.add_option("--account", choice.chain, "Tell of its account on this chain when it is asked for one")
+        ->type_name("CHAIN")
+        ->capture_default_str();
+    app.add_flag("--address-only", address_only, "Tell the account's address, not what it takes to watch the account");
 
     const std::string group = "Misbehaviour";
     const std::map<std::string, phone::Step> steps = {{"connect", phone::Step::Connect},
@@ -223,6 +231,7 @@ int run(int argc, char** argv)
         },
         misbehaviour);
     phone.paired = std::move(paired);
+    phone.choice = {choice.chain, !address_only};
     if (!invitation.empty())
         if (const auto scanned = phone.scan(invitation); !scanned)
             throw std::runtime_error("--pair: " + scanned.error().text);

@@ -129,7 +129,7 @@ base::Bytes Phone::reply_to(const envelope::Payload& request) const
     };
     if (misbehaviour_.refuse)
         return refuse(*misbehaviour_.refuse);
-    auto answered = answer(request.ur_type, request.body);
+    auto answered = answer(request.ur_type, request.body, choice);
     if (!answered)
         return refuse({2, answered.error().text});
     say_(fmt::format("answered: {}: {}", request.ur_type.as_str(), answered->done));

@@ -5,6 +5,7 @@
 #include "keldo_wire/envelope.h"
 #include "keldo_wire/identity.h"
 #include "keldo_wire/urtypes/pair.h"
+#include "tests/phone/accounts.h"
 #include "tests/phone/link.h"
 #include "tests/phone/responder.h"
 
@@ -55,6 +56,8 @@ public:
 
     // The desktops that it is paired with, by fingerprint, with the names that they gave themselves.
     std::map<keldo_wire::identity::Fingerprint, std::string> paired;
+
+    Choice choice;
 
     // One conversation, to its end.
     void talk(base::Descriptor socket);

@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "keldo_wire/qr.h"
+#include "tests/phone/accounts.h"
 #include "tests/phone/link.h"
 
 #include <string>
@@ -15,6 +16,6 @@ struct Answer {
 };
 
 // Does what a request asks for, or says why this phone can't.
-Outcome<Answer> answer(keldo_wire::qr::UrType type, base::ByteView body);
+Outcome<Answer> answer(keldo_wire::qr::UrType type, base::ByteView body, const Choice& choice = {});
 
 } // namespace phone

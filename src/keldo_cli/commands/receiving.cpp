@@ -1,16 +1,108 @@
+#include "keldo_cli/bluetooth.h"
 #include "keldo_cli/commands/run.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/coordinator/receive.h"
+#include "keldo_cli/files.h"
+#include "keldo_cli/receive.h"
+#include "keldo_wire/entropy.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
 
 namespace keldo_cli::commands
 {
-
-Outcome<void> run(const Receive&, const Home&)
+namespace
 {
-    return not_built("receiving an account");
+
+// The ways in which one kind of record gets here.
+template<class Record>
+struct Ways {
+    Result<Record> (*ask_phone)(const home::StaticKey&, const coordinator::Pinned&, transport::Transport&,
+                                home::Entropy&);
+    std::string_view advice; // while the phone waits for its owner
+    Result<Record> (*from_file)(const Path& frames, receive::Seconds limit);
+    Result<Record> (*from_camera)(receive::Seconds limit);
+};
+
+constexpr Ways<receive::AccountExport> account = {
+    coordinator::receive_account,
+    "Choose an account and approve sharing on the paired Keldo.\n",
+    receive::from_file,
+    receive::from_camera,
+};
+
+constexpr Ways<receive::SharedAddressSync> addresses = {
+    coordinator::receive_addresses,
+    "Choose addresses and approve syncing on the paired Keldo.\n",
+    receive::addresses_from_file,
+    receive::addresses_from_camera,
+};
+
+template<class Record>
+Outcome<Record> ask_phone(const Ways<Record>& ways, const ReceiveSource& source, const Home& home)
+{
+    const auto key = TRY(home.load_identity());
+    const auto book = TRY(home.load_peers());
+    if (!source.peer)
+        return std::unexpected(Failure("--ble requires --peer"));
+    const auto phone = TRY(book.find(*source.peer));
+    const auto link = TRY(transport::BleCentral::connect(source.device, std::chrono::seconds(source.timeout)));
+    console::notice(ways.advice);
+    keldo_wire::entropy::OsEntropy entropy;
+    return TRY(ways.ask_phone(key, {phone.suite, phone.identity}, *link, entropy));
 }
 
-Outcome<void> run(const SyncAddresses&, const Home&)
+template<class Record>
+Outcome<Record> receive_by(const Ways<Record>& ways, const ReceiveSource& source, const Home& home)
 {
-    return not_built("syncing addresses");
+    const receive::Seconds limit(source.timeout);
+    if (source.ble)
+        return ask_phone(ways, source, home);
+    if (source.frames)
+        return during(fmt::format("reading {}", source.frames->string()), ways.from_file(*source.frames, limit));
+    return TRY(ways.from_camera(limit));
+}
+
+// Finds what would keep a new file from being written, before anybody is asked to approve what goes into it.
+Outcome<void> check_new(const Path& path)
+{
+    if (std::filesystem::exists(std::filesystem::symlink_status(path)))
+        return std::unexpected(Failure(fmt::format("{} exists already (choose another --out)", path.string())));
+    const Path folder = path.has_parent_path() ? path.parent_path() : ".";
+    if (::access(folder.c_str(), W_OK | X_OK) != 0)
+        return std::unexpected(Failure(error::Io::last()).in(fmt::format("writing {}", path.string())));
+    return {};
+}
+
+Outcome<void> save(const Path& path, std::string_view text)
+{
+    const auto saved = files::write(path, base::bytes_of(text), files::Existing::Keep, files::ordinary);
+    if (!saved)
+        return std::unexpected(Failure(saved.error().io).in(fmt::format("writing {}", path.string())));
+    return {};
+}
+
+} // namespace
+
+Outcome<void> run(const Receive& command, const Home& home)
+{
+    if (command.out)
+        TRY(check_new(*command.out));
+    const auto received = TRY(receive_by(account, command.source, home));
+    const auto json = TRY(receive::json(received, command.source.ble ? "bluetooth_paired" : "qr_unauthenticated"));
+    // What the phone's owner approved is shown even if it can't be saved.
+    const auto saved = command.out ? save(*command.out, json) : Outcome<void>();
+    const auto printed = console::print(json);
+    return saved ? printed : saved;
+}
+
+Outcome<void> run(const SyncAddresses& command, const Home& home)
+{
+    const auto received = TRY(receive_by(addresses, command.source, home));
+    return std::unexpected(
+        Failure(fmt::format("received and checked {} addresses, but this build has no address catalog "
+                            "yet to store them in; nothing was changed",
+                            received.entries().size())));
 }
 
 } // namespace keldo_cli::commands

@@ -22,6 +22,9 @@ Outcome<void> run(const Sign&, const Home&);
 Outcome<void> run(const QrCmd::Send&, const Home&);
 Outcome<void> run(const QrCmd::Receive&, const Home&);
 
+// Shows an answer that was approved, and saves it when there is a path. Whatever fails, none of it is lost.
+Outcome<void> print_response(const keldo_wire::qr::UrMessage& response, const std::optional<Path>& out);
+
 // receiving.cpp
 Outcome<void> run(const Receive&, const Home&);
 Outcome<void> run(const SyncAddresses&, const Home&);

@@ -1,21 +1,180 @@
+#include "base/hex.h"
+#include "base/text.h"
 #include "keldo_cli/commands/run.h"
+#include "keldo_cli/connect.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/coordinator.h"
+#include "keldo_cli/files.h"
+#include "keldo_cli/payload/request.h"
+#include "keldo_cli/payload/response.h"
+#include "keldo_cli/play.h"
+#include "keldo_cli/text.h"
+#include "keldo_wire/entropy.h"
 
-namespace keldo_cli::commands
+#include <algorithm>
+
+#include <fmt/format.h>
+
+namespace keldo_cli
+{
+namespace
 {
 
-Outcome<void> run(const Sign&, const Home&)
+using console::notice;
+using keldo_wire::qr::UrEncoder;
+using keldo_wire::qr::UrMessage;
+using keldo_wire::qr::UrType;
+
+constexpr std::size_t max_payload = 16 << 20; // the largest request in hex, with room for white space
+constexpr std::size_t max_pasted = 32 << 20;  // more parts than a message can need
+
+constexpr std::size_t usual_fragment = 200;
+constexpr std::size_t max_fragments = 1024;
+
+std::string in_words(const files::Problem& problem)
 {
-    return not_built("signing");
+    if (problem.fault == files::Fault::NotRegular)
+        return "not a regular file";
+    if (problem.fault == files::Fault::TooLarge)
+        return fmt::format("larger than {} bytes", max_payload);
+    return problem.io.text;
 }
 
-Outcome<void> run(const QrCmd::Send&, const Home&)
+files::Result<base::Bytes> read_payload(const Path& path)
 {
-    return not_built("sending by QR code");
+    return files::read(TRY(files::open_regular(path)), max_payload);
 }
 
-Outcome<void> run(const QrCmd::Receive&, const Home&)
+Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 {
-    return not_built("receiving by QR code");
+    const auto bytes = base::unhex(digits);
+    if (!bytes || bytes->size() != 4)
+        return std::unexpected(Failure("--xfp: 8 hex digits"));
+    return base::read_big_endian<std::uint32_t>(*bytes);
 }
 
-} // namespace keldo_cli::commands
+} // namespace
+
+Outcome<UrMessage> ReqArgs::build() const
+{
+    auto content = read_payload(payload);
+    if (!content)
+        return std::unexpected(Failure(in_words(content.error())).in(fmt::format("reading {}", payload.string())));
+    return build_bytes(*std::move(content));
+}
+
+Outcome<UrMessage> ReqArgs::build_bytes(base::Bytes content) const
+{
+    payload::RequestOptions options{.chain_id = chain_id, .key_path = path, .prepared = cbor};
+    if (xfp)
+        options.source_fingerprint = TRY(parse_fingerprint(*xfp));
+    if (ur_type)
+        options.ur_type = TRY(UrType::from_str(*ur_type));
+    keldo_wire::entropy::OsEntropy entropy;
+    return TRY(payload::build_request(std::move(content), options, entropy));
+}
+
+namespace commands
+{
+namespace
+{
+
+// Finds what would keep the answer from being saved, before anybody is asked for it.
+Outcome<void> check_out(const Path& out)
+{
+    std::error_code unknown;
+    const auto status = std::filesystem::status(out, unknown);
+    if (std::filesystem::exists(status) && !std::filesystem::is_regular_file(status))
+        return std::unexpected(Failure(fmt::format("--out: {} is not a regular file", out.string())));
+    return {};
+}
+
+Outcome<void> save(const Path& out, base::ByteView answer)
+{
+    // A link stays a link to its file.
+    std::error_code missing;
+    const auto target = std::filesystem::canonical(out, missing);
+    const auto saved = files::write(missing ? out : target, answer, files::Existing::Replace, files::ordinary);
+    if (!saved)
+        return std::unexpected(Failure(saved.error().io).in(fmt::format("writing {}", out.string())));
+    notice(fmt::format("wrote {}\n", out.string()));
+    return {};
+}
+
+std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<std::uint64_t> cycles)
+{
+    if (fragments == 1)
+        return 1;
+    if (!cycles)
+        return std::nullopt;
+    return fragments * std::clamp<std::uint64_t>(*cycles, 1, std::uint64_t{1} << 32);
+}
+
+Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
+{
+    const auto key = TRY(home.load_identity());
+    const auto book = TRY(home.load_peers());
+    const auto phone = TRY(book.find(sign.session));
+    const auto request = TRY(sign.request.build());
+    if (sign.out)
+        TRY(check_out(*sign.out));
+
+    const auto link = TRY(connect(sign.link));
+    notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
+                       text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
+    keldo_wire::entropy::OsEntropy entropy;
+    return TRY(coordinator::sign(key, {phone.suite, phone.identity}, request, *link, entropy));
+}
+
+} // namespace
+
+Outcome<void> print_response(const UrMessage& response, const std::optional<Path>& out)
+{
+    const auto [text, raw] = TRY(payload::describe(response));
+    auto printed = console::print(text);
+    if (printed)
+        printed = console::print("\n");
+    if (out && !raw)
+        notice("--out ignored: the response is a signature (printed above)\n");
+    if (!raw)
+        return printed;
+
+    const auto saved = out ? save(*out, *raw) : Outcome<void>();
+    if (out && saved)
+        return printed;
+    // The text of every other answer holds it whole.
+    if (response.type == UrType::ZcashPczt)
+        TRY(console::print(fmt::format("hex: {}\n", base::hex(*raw))));
+    return saved ? printed : saved;
+}
+
+Outcome<void> run(const Sign& sign, const Home& home)
+{
+    return print_response(TRY(ask_phone(sign, home)), sign.out);
+}
+
+Outcome<void> run(const QrCmd::Send& send, const Home&)
+{
+    const auto [type, body] = TRY(send.request.build());
+    const auto needed = (body.size() + max_fragments - 1) / max_fragments;
+    auto encoder = TRY(UrEncoder::make(type, body, send.fragment_len.value_or(std::max(usual_fragment, needed))));
+    const auto fragments = encoder.fragment_count();
+    notice(fmt::format("{}: {} bytes, {} fragment(s)\n", type.as_str(), body.size(), fragments));
+    const auto next_part = [&]() -> Outcome<std::string> { return TRY(encoder.next_part()); };
+    return play(next_part, frame_limit(fragments, send.cycles), send.show, send.fps);
+}
+
+Outcome<void> run(const QrCmd::Receive& receive, const Home&)
+{
+    if (receive.out)
+        TRY(check_out(*receive.out));
+    notice("paste UR parts, one per line (Ctrl-D to end):\n");
+    const auto input = TRY(console::read_all(max_pasted));
+    const auto text = base::text_of(input);
+    if (!base::is_utf8(text))
+        return std::unexpected(Failure("the input is not UTF-8 text"));
+    return print_response(TRY(payload::receive_parts(text)), receive.out);
+}
+
+} // namespace commands
+} // namespace keldo_cli

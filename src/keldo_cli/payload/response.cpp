@@ -126,8 +126,9 @@ struct Describe {
 
     Description operator()(Psbt&& psbt) const
     {
-        return {fmt::format("{}: {} bytes\nbase64: {}", type.as_str(), psbt.bytes.size(), base::base64(psbt.bytes)),
-                std::move(psbt.bytes)};
+        auto text = fmt::format("{}: {} bytes\nbase64: ", type.as_str(), psbt.bytes.size());
+        text += base::base64(psbt.bytes);
+        return {std::move(text), std::move(psbt.bytes)};
     }
     Description operator()(Pczt&& pczt) const
     {
@@ -188,16 +189,18 @@ Result<Description> describe(const UrMessage& response)
     return std::visit(Describe{response.type}, TRY(parse_response(response)));
 }
 
-Result<UrMessage> receive_parts(std::span<const std::string_view> lines)
+Result<UrMessage> receive_parts(std::string_view lines)
 {
     keldo_wire::qr::UrDecoder decoder;
-    for (std::size_t i = 0; i < lines.size(); ++i) {
-        const auto line = base::trim(lines[i]);
-        if (line.empty() || line.starts_with('#'))
+    for (std::size_t number = 1; !lines.empty(); ++number) {
+        const auto line = lines.substr(0, lines.find('\n'));
+        lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+        const auto part = base::trim(line);
+        if (part.empty() || part.starts_with('#'))
             continue;
-        const auto progress = decoder.receive(line);
+        const auto progress = decoder.receive(part);
         if (!progress)
-            return std::unexpected(error::Payload{fmt::format("line {}: {}", i + 1, progress.error().message())});
+            return std::unexpected(error::Payload{fmt::format("line {}: {}", number, progress.error().message())});
         if (progress->complete)
             break;
     }

@@ -6,8 +6,8 @@
 #include "keldo_hypercore/request.h"
 
 #include <optional>
-#include <span>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -45,7 +45,7 @@ struct Description {
 
 Result<Description> describe(const UrMessage& response);
 
-// Puts an answer together from lines of text; empty lines and those that begin with # are skipped.
-Result<UrMessage> receive_parts(std::span<const std::string_view> lines);
+// Puts an answer together from a text with one part a line; empty lines and those that begin with # are skipped.
+Result<UrMessage> receive_parts(std::string_view lines);
 
 } // namespace keldo_cli::payload

@@ -16,6 +16,8 @@ namespace
 constexpr std::size_t smallestMTU = 23;
 constexpr std::size_t writeHeader = 3;
 
+constexpr Seconds untilLossIsKnown{0.5};
+
 bool contains(const std::vector<std::string>& texts, std::string_view text)
 {
     return std::ranges::find(texts, text) != texts.end();
@@ -226,8 +228,8 @@ void Phone::write(const Characteristic& characteristic, base::ByteView value)
         const auto problem = problemOf(reply);
         if (!problem)
             return delegate_.didWrite(characteristic, {});
-        // The write also fails when the phone leaves, and then that is what happened.
-        connection_.objects.refresh([this, characteristic, problem] {
+        // A write also fails when the phone has left, which BlueZ tells a moment later.
+        soon_ = loop_.after(untilLossIsKnown, [this, characteristic, problem] {
             if (linked_)
                 delegate_.didWrite(characteristic, problem);
         });

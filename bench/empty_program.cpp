@@ -1,0 +1,5 @@
+// What every C++ program costs.
+int main()
+{
+    return 0;
+}

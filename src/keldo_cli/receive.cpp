@@ -1,0 +1,158 @@
+#include "keldo_cli/receive.h"
+
+#include "base/hex.h"
+#include "base/json.h"
+#include "base/text.h"
+#include "keldo_cli/files.h"
+#include "keldo_cli/text.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+
+namespace keldo_cli::receive
+{
+namespace
+{
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t max_line = 4297; // the longest part, and the end of its line
+constexpr std::size_t max_input = 16'777'216;
+constexpr int max_lines = 8192;
+
+std::unexpected<Error> refuse(std::string text)
+{
+    return std::unexpected<Error>(error::Payload{std::move(text)});
+}
+
+// Cuts the bytes of a source into lines.
+class Lines
+{
+public:
+    explicit Lines(const Source& source) : source_(source) {}
+
+    // The next line with its end, or nothing behind the last one. Of a line that is too long, one byte too many.
+    IoResult<std::string> next()
+    {
+        std::string line;
+        while (!line.ends_with('\n') && line.size() <= max_line) {
+            if (unread_.empty())
+                unread_ = base::text_of(base::ByteView(buffer_).first(TRY(source_(buffer_))));
+            if (unread_.empty())
+                break;
+            const auto piece = unread_.substr(0, std::min(unread_.find('\n'), max_line - line.size()) + 1);
+            line += piece;
+            unread_.remove_prefix(piece.size());
+        }
+        return line;
+    }
+
+private:
+    const Source& source_;
+    base::Bytes buffer_ = base::Bytes(8192);
+    std::string_view unread_;
+};
+
+Result<base::Bytes> read_frames(const std::filesystem::path& path, Seconds limit, UrType expected)
+{
+    const auto file = files::open_regular(path);
+    if (!file && file.error().fault == files::Fault::NotRegular)
+        return refuse("--frames requires a regular file");
+    if (!file)
+        return std::unexpected(file.error().io);
+    const auto source = [&](std::span<std::uint8_t> buffer) -> IoResult<std::size_t> {
+        const auto count = files::read_into(*file, buffer);
+        if (!count)
+            return std::unexpected(count.error().io);
+        return *count;
+    };
+    return read_body(source, limit, expected);
+}
+
+} // namespace
+
+Result<AccountExport> from_camera(Seconds limit)
+{
+    return TRY(AccountExport::from_cbor(TRY(scan(UrType::KeldoAccountExport, limit))));
+}
+
+Result<AccountExport> from_file(const std::filesystem::path& frames, Seconds limit)
+{
+    return TRY(AccountExport::from_cbor(TRY(read_frames(frames, limit, UrType::KeldoAccountExport))));
+}
+
+Result<SharedAddressSync> addresses_from_camera(Seconds limit)
+{
+    return TRY(SharedAddressSync::from_cbor(TRY(scan(UrType::KeldoAddressSync, limit))));
+}
+
+Result<SharedAddressSync> addresses_from_file(const std::filesystem::path& frames, Seconds limit)
+{
+    return TRY(SharedAddressSync::from_cbor(TRY(read_frames(frames, limit, UrType::KeldoAddressSync))));
+}
+
+Result<base::Bytes> scan(UrType expected, Seconds limit)
+{
+    const auto program = TRY(helper::path());
+    auto stream = TRY(helper::HelperStream::spawn(program, helper::arguments("scan-qr", limit), limit));
+    return read_body([&](std::span<std::uint8_t> buffer) { return stream.read(buffer); }, limit, expected);
+}
+
+Result<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected)
+{
+    const auto start = Clock::now();
+    const auto front = fmt::format("ur:{}", expected.as_str());
+    Lines lines(source);
+    keldo_wire::qr::UrDecoder decoder;
+    std::size_t total = 0;
+    for (int count = 0; count < max_lines; ++count) {
+        if (Clock::now() - start >= limit)
+            return refuse("QR receipt timed out");
+        const auto line = TRY(lines.next());
+        if (line.empty())
+            break;
+        total += line.size();
+        if (line.size() > max_line || total > max_input)
+            return refuse("QR input exceeds resource limit");
+        if (!base::is_utf8(line))
+            return refuse("QR frame is not UTF-8");
+        const auto part = base::trim(line);
+        if (part.empty() || part.starts_with('#'))
+            continue;
+        if (base::lowercase(part.substr(0, part.find('/'))) != front)
+            return refuse(fmt::format("expected only {} QR frames", expected.as_str()));
+        if (TRY(decoder.receive(part)).complete)
+            return decoder.into_message()->body;
+    }
+    return refuse("input ended or frame limit reached before the account export was complete");
+}
+
+Result<std::string> json(const AccountExport& account, std::string_view source)
+{
+    TRY(account.validate());
+    base::json::Value watch_only;
+    if (const auto& body = account.watch_only)
+        watch_only = {{"ur_type", body->ur_type.as_str()}, {"cbor_hex", base::hex(body->cbor)}};
+    const base::json::Value document = {
+        {"version", 1},
+        {"source", source},
+        {"scope", account.watch_only ? "watch_only" : "address"},
+        {"chain", account.chain},
+        {"testnet", account.testnet},
+        {"network", account.testnet ? "testnet" : "mainnet"},
+        {"account_label", account.account_label},
+        {"account_index", account.account_index},
+        {"path", account.path},
+        {"index", account.index},
+        {"value", account.value},
+        {"is_public_key", account.is_public_key},
+        {"public_key_hex", base::hex(account.public_key)},
+        {"key_scheme", account.key_scheme},
+        {"watch_only", std::move(watch_only)},
+    };
+    return text::escape_json(document.dump(2)) + '\n';
+}
+
+} // namespace keldo_cli::receive

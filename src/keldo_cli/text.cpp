@@ -1,0 +1,21 @@
+#include "keldo_cli/text.h"
+
+#include <fmt/format.h>
+
+namespace keldo_cli::text
+{
+
+std::string escape_json(std::string_view json)
+{
+    std::string out;
+    while (!json.empty()) {
+        const auto character = base::take_character(json);
+        if (character == '\n' || !base::is_control_or_bidi(character))
+            base::append_utf8(out, character);
+        else
+            out += fmt::format("\\u{:04x}", static_cast<std::uint32_t>(character));
+    }
+    return out;
+}
+
+} // namespace keldo_cli::text

@@ -1,0 +1,198 @@
+#include "base/text.h"
+#include "keldo_cli/receive.h"
+#include "tests/keldo_cli/program.h"
+#include "tests/keldo_cli/temporary_folder.h"
+#include "tests/support.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+using namespace keldo_cli;
+using keldo_wire::qr::UrType;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace
+{
+
+base::Bytes record(const std::string& name)
+{
+    return base::copy(base::bytes_of(test::data("../../keldo_wire/data/records/" + name)));
+}
+
+// The parts that the phone shows, one a line.
+std::string frames(UrType type, const std::string& name)
+{
+    auto encoder = keldo_wire::qr::UrEncoder::make(type, record(name), 60).value();
+    std::string lines;
+    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
+        lines += encoder.next_part().value() + '\n';
+    return lines;
+}
+
+std::string account()
+{
+    return frames(UrType::KeldoAccountExport, "keldo-account-export");
+}
+std::string addresses()
+{
+    return frames(UrType::KeldoAddressSync, "keldo-address-sync");
+}
+
+// A companion that notes its arguments, runs a line of shell, and then shows frames until it is stopped.
+class Companion
+{
+public:
+    Companion(const std::string& line, const std::string& frames)
+    {
+        test::fill(folder_ / "frames", frames);
+        test::fill(folder_ / "companion",
+                   fmt::format("#!/bin/sh\ncd {}\necho \"$@\" >arguments\n{}\ncat frames\nexec sleep 60\n",
+                               folder_.path().string(), line),
+                   0700);
+    }
+
+    test::Finished run(std::vector<std::string> arguments) const
+    {
+        arguments.insert(arguments.end(), {"--home", *this / "home"});
+        return test::run("keldo-cli", arguments, {}, {{"KELDO_MAC_HELPER", *this / "companion"}});
+    }
+    std::string operator/(std::string_view name) const { return folder_ / name; }
+
+private:
+    test::TemporaryFolder folder_;
+};
+
+// What comes of a text that arrives in pieces of seven bytes.
+std::string outcome(std::string_view text, receive::Seconds limit = std::chrono::minutes(1))
+{
+    const auto source = [&](std::span<std::uint8_t> buffer) -> receive::IoResult<std::size_t> {
+        const auto count = text.copy(reinterpret_cast<char*>(buffer.data()), 7);
+        text.remove_prefix(count);
+        return count;
+    };
+    const auto body = receive::read_body(source, limit, UrType::KeldoAccountExport);
+    return body ? fmt::format("{} bytes", body->size()) : body.error().message();
+}
+
+std::string repeat(std::string_view line, int times)
+{
+    std::string out;
+    for (int i = 0; i < times; ++i)
+        out += line;
+    return out;
+}
+
+TEST(Receive, PrintsTheAccountThatTheCameraSees)
+{
+    const Companion companion("", account());
+    const auto out = companion / "account.json";
+    const auto received = companion.run({"receive", "--qr", "--timeout", "30", "--out", out});
+    ASSERT_EQ(received.status, 0) << received.err;
+    EXPECT_EQ(test::content(companion / "arguments"), "scan-qr --timeout 30\n");
+    EXPECT_EQ(test::content(out), received.out);
+    EXPECT_EQ(received.out, R"({
+  "version": 1,
+  "source": "qr_unauthenticated",
+  "scope": "watch_only",
+  "chain": "bitcoin",
+  "testnet": true,
+  "network": "testnet",
+  "account_label": "Savings",
+  "account_index": 0,
+  "path": "m/86'/1'/0'/0/0",
+  "index": 0,
+  "value": "receives at m/86'/1'/0'/0/0",
+  "is_public_key": false,
+  "public_key_hex": "0336e0e78133a619175e1c52901f57310d27b895bb5aa9e47e203861eda31901bd",
+  "key_scheme": "secp256k1",
+  "watch_only": {
+    "ur_type": "crypto-account",
+    "cbor_hex": ")" + base::hex(record("crypto-account")) +
+                                R"("
+  }
+}
+)");
+}
+
+TEST(Receive, NeverLosesWhatWasApproved)
+{
+    const Companion companion("touch late.json", account());
+    test::fill(companion / "old.json", "old");
+    EXPECT_THAT(companion.run({"receive", "--qr", "--out", companion / "old.json"}).err,
+                HasSubstr("old.json exists already (choose another --out)"));
+    EXPECT_THAT(companion.run({"receive", "--qr", "--out", companion / "missing/new.json"}).err,
+                HasSubstr("No such file or directory"));
+    EXPECT_EQ(test::content(companion / "old.json"), "old");
+    EXPECT_FALSE(std::filesystem::exists(companion / "arguments")) << "nobody was asked to share anything";
+
+    const auto late = companion.run({"receive", "--qr", "--out", companion / "late.json"});
+    EXPECT_EQ(late.status, 1);
+    EXPECT_THAT(late.out, HasSubstr("\"path\": \"m/86'/1'/0'/0/0\""));
+    EXPECT_THAT(late.err, HasSubstr("late.json\n\nCaused by:\n    File exists"));
+    EXPECT_EQ(test::content(companion / "late.json"), "");
+}
+
+TEST(Receive, ReadsRecordedFrames)
+{
+    const Companion companion("", "");
+    test::fill(companion / "account", account());
+    test::fill(companion / "addresses", addresses());
+    const auto received = companion.run({"receive", "--frames", companion / "account"});
+    EXPECT_THAT(received.out, StartsWith("{\n  \"version\": 1,\n  \"source\": \"qr_unauthenticated\",\n"));
+    EXPECT_THAT(companion.run({"receive", "--frames", companion / "addresses"}).err,
+                HasSubstr("payload: expected only keldo-account-export QR frames"));
+
+    const auto synced = companion.run({"sync-addresses", "--frames", companion / "addresses"});
+    EXPECT_EQ(synced.status, 1);
+    EXPECT_THAT(synced.err, HasSubstr("received and checked 3 addresses, but this build has no address catalog yet"));
+
+    ASSERT_EQ(::mkfifo((companion / "pipe").c_str(), 0600), 0);
+    for (const auto* const name : {"pipe", "."})
+        EXPECT_THAT(companion.run({"receive", "--frames", companion / name}).err,
+                    HasSubstr("payload: --frames requires a regular file"));
+}
+
+TEST(Frames, AreReadLineByLineWithinBounds)
+{
+    const auto part = keldo_wire::qr::encode_single(UrType::KeldoAccountExport, base::Bytes(100)).value();
+    const auto longest = keldo_wire::qr::encode_single(UrType::KeldoAccountExport, base::Bytes(2132)).value();
+    ASSERT_EQ(longest.size(), 4296);
+    const auto comment = '#' + std::string(4295, ' ') + '\n';
+    const std::string unfinished = "payload: input ended or frame limit reached before the account export was complete";
+    const std::string too_much = "payload: QR input exceeds resource limit";
+    const struct {
+        std::string_view name;
+        std::string text, outcome;
+    } cases[] = {
+        {"capitals, gaps and Windows", "# seen today\n\n \t\r\n " + base::uppercase(account()) + "\r\n", "274 bytes"},
+        {"the last line without its end", part, "100 bytes"},
+        {"nothing", "", unfinished},
+        {"half of it", account().substr(0, account().rfind("ur:")), unfinished},
+        {"not text", "\xff\n", "payload: QR frame is not UTF-8"},
+        {"another scheme", "http://example.org\n", "payload: expected only keldo-account-export QR frames"},
+        {"a damaged part", "ur:keldo-account-export/zzzz\n", "UR: bytewords"},
+        {"the longest line", longest + '\n', "2132 bytes"},
+        {"a longer line", longest + "\r\n", too_much},
+        {"the last line that is read", repeat("#\n", 8191) + part, "100 bytes"},
+        {"one more", repeat("#\n", 8192) + part, unfinished},
+        {"the last bytes that are read", repeat(comment, 3904) + part, "100 bytes"},
+        {"16 MiB and more", repeat(comment, 3905) + part, too_much},
+    };
+    for (const auto& [name, text, expected] : cases)
+        EXPECT_EQ(outcome(text), expected) << name;
+    EXPECT_EQ(outcome(part, std::chrono::seconds(0)), "payload: QR receipt timed out");
+}
+
+TEST(Receive, ShowsNoCharacterThatMisleads)
+{
+    auto export_with_label = receive::AccountExport::from_cbor(record("keldo-account-export.least")).value();
+    export_with_label.account_label = "a\u202eb\u0085\x7f\"\nü";
+    EXPECT_THAT(receive::json(export_with_label, "test").value(),
+                HasSubstr(R"("account_label": "a\u202eb\u0085\u007f\"\nü",)"));
+    EXPECT_THAT(receive::json(export_with_label, "test").value(), testing::EndsWith("\"watch_only\": null\n}\n"));
+}
+
+} // namespace

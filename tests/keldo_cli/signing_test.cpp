@@ -1,0 +1,188 @@
+#include "base/hex.h"
+#include "keldo_cli/payload/response.h"
+#include "keldo_wire/qr.h"
+#include "tests/keldo_cli/desk.h"
+#include "tests/support.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+using keldo_wire::qr::UrMessage;
+using keldo_wire::qr::UrType;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace
+{
+
+const std::string pczt = "PCZT and what follows";
+const std::string pczt_text = "zcash-pczt: 21 bytes\n";
+const std::string pczt_hex = "hex: " + base::hex(base::bytes_of(pczt)) + "\n";
+
+struct Signing : testing::Test {
+    Signing()
+    {
+        const auto paired = desk.pair({"--name", "alice"});
+        if (paired.status != 0)
+            throw std::runtime_error(paired.err);
+    }
+
+    std::string file(std::string_view name, std::string_view content) const
+    {
+        test::fill(desk / name, content);
+        return (desk / name).string();
+    }
+
+    test::Finished sign(const std::string& payload, std::vector<std::string> options = {}) const
+    {
+        options.insert(options.begin(), {"sign", payload, "--session", "alice", "--tcp", desk.address()});
+        return desk.run(options);
+    }
+
+    test::Desk desk;
+};
+
+// The answers were made by other wallets, with the keys that the phone has.
+TEST_F(Signing, BringsBackTheRightSignatureForEveryChain)
+{
+    for (const auto& row : nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json"))) {
+        const auto text = [&](const char* name) { return row[name].get<std::string>(); };
+        SCOPED_TRACE(text("name"));
+        const auto request = test::unhex(text("request"));
+        const auto signed_by_phone =
+            sign(file("request", base::text_of(request)), {"--cbor", "--ur-type", text("type")});
+        EXPECT_EQ(signed_by_phone.status, 0) << signed_by_phone.err;
+        EXPECT_THAT(signed_by_phone.err, StartsWith(fmt::format("sending {} to alice (", text("type"))));
+        const UrMessage answer{UrType::from_str(text("answerType")).value(), test::unhex(text("answer"))};
+        EXPECT_EQ(signed_by_phone.out, keldo_cli::payload::describe(answer)->text + "\n");
+    }
+}
+
+TEST_F(Signing, SavesATransactionThatCameBack)
+{
+    const auto payload = file("payload", pczt);
+    EXPECT_EQ(sign(payload).out, pczt_text + pczt_hex);
+
+    const auto out = file("out", "something older and longer than the transaction");
+    std::filesystem::create_symlink("out", desk / "link");
+    for (const auto& path : {out, (desk / "link").string(), (desk / "new").string()}) {
+        const auto saved = sign(payload, {"--out", path});
+        EXPECT_EQ(saved.out, pczt_text);
+        EXPECT_THAT(saved.err, EndsWith("wrote " + path + "\n"));
+        EXPECT_EQ(test::content(path), pczt);
+    }
+    EXPECT_TRUE(std::filesystem::is_symlink(desk / "link"));
+
+    const auto lost = sign(payload, {"--out", (desk / "nowhere/out").string()});
+    EXPECT_EQ(lost.status, 1);
+    EXPECT_EQ(lost.out, pczt_text + pczt_hex) << "what was approved is shown in full";
+    EXPECT_THAT(lost.err, HasSubstr("nowhere/out"));
+
+    const auto transaction = file("transaction", "0x02c0ffee");
+    const auto signature = sign(transaction, {"--chain-id", "1", "--out", (desk / "signature").string()});
+    EXPECT_THAT(signature.out, StartsWith("eth-signature\nrequest-id: "));
+    EXPECT_THAT(signature.err, EndsWith("--out ignored: the response is a signature (printed above)\n"));
+    EXPECT_FALSE(std::filesystem::exists(desk / "signature"));
+}
+
+TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
+{
+    const auto payload = file("payload", pczt);
+    const auto folder = desk.home();
+    const struct {
+        std::vector<std::string> arguments;
+        std::string refusal;
+    } cases[] = {
+        {{"sign", payload, "--session", "bob"}, "bob"},
+        {{"sign", payload, "--session", "alice"}, "choose a link: --tcp HOST:PORT (development) or --ble"},
+        {{"sign", payload, "--session", "alice", "--out", folder}, "--out: " + folder + " is not a regular file"},
+        {{"sign", (desk / "none").string(), "--session", "alice"},
+         "reading " + (desk / "none").string() + "\n\nCaused by:\n    No such file or directory"},
+        {{"sign", folder, "--session", "alice"}, "not a regular file"},
+        {{"sign", payload, "--session", "alice", "--xfp", "abcdef", "--ur-type", "none"}, "--xfp: 8 hex digits"},
+        {{"sign", payload, "--session", "alice", "--ur-type", "none"}, "UR: unknown type"},
+        {{"sign", payload, "--session", "alice", "--cbor"}, "payload: --cbor needs --ur-type"},
+    };
+    for (const auto& [arguments, refusal] : cases) {
+        SCOPED_TRACE(refusal);
+        const auto ended = desk.run(arguments);
+        EXPECT_EQ(ended.status, 1);
+        EXPECT_EQ(ended.out, "");
+        EXPECT_THAT(ended.err, HasSubstr(refusal));
+    }
+}
+
+TEST_F(Signing, PrintsNothingThatIsNotASafeAnswer)
+{
+    const struct {
+        std::vector<std::string> phone;
+        std::string refusal;
+    } cases[] = {
+        {{"--refuse", "7", "not \x1b[31mtoday"}, "\"not \\u{1b}[31mtoday\""},
+        {{"--other-request"}, "reply request id does not match the request"},
+        {{"--wrong-frame"}, "Error: "},
+        {{"--no-close"}, "session ended without an authenticated close"},
+        {{"--vanish", "request"}, "Error: "},
+        {{"--hang", "request"}, "no reaction within 1 s"},
+    };
+    const auto payload = file("payload", pczt);
+    for (const auto& [phone, refusal] : cases) {
+        SCOPED_TRACE(refusal);
+        desk.restart_phone(phone);
+        const auto ended = sign(payload, {"--timeout", "1"});
+        EXPECT_EQ(ended.status, 1);
+        EXPECT_EQ(ended.out, "");
+        EXPECT_THAT(ended.err, HasSubstr(refusal));
+    }
+}
+
+// The texts of the codes that a command shows.
+std::vector<std::string> parts(const std::string& output)
+{
+    std::vector<std::string> found;
+    for (std::size_t at = output.find("UR:"); at != std::string::npos; at = output.find("UR:", at + 1))
+        found.push_back(output.substr(at, output.find_first_of(" \r\n\x1b", at) - at));
+    return found;
+}
+
+TEST(Qr, SendsAPayloadInParts)
+{
+    const test::TemporaryFolder folder;
+    const auto send = [&](std::size_t size, std::vector<std::string> options) {
+        test::fill(folder / "payload", pczt + std::string(size - pczt.size(), 'x'));
+        options.insert(options.begin(), {"qr", "send", (folder / "payload").string(), "--text", "--fps", "30"});
+        return test::run("keldo-cli", options);
+    };
+    EXPECT_EQ(parts(send(50, {"--cycles", "5"}).out).size(), 1);
+    EXPECT_EQ(parts(send(500, {"--cycles", "0"}).out).size(), 3);
+
+    const auto twice = send(500, {"--cycles", "2"});
+    EXPECT_EQ(twice.err, "zcash-pczt: 505 bytes, 3 fragment(s)\n");
+    const auto shown = parts(twice.out);
+    ASSERT_EQ(shown.size(), 6);
+    keldo_wire::qr::UrDecoder decoder;
+    for (const auto& part : shown)
+        EXPECT_TRUE(decoder.receive(part));
+    EXPECT_EQ(decoder.into_message()->type, UrType::ZcashPczt);
+}
+
+TEST(Qr, ReceivesAnAnswerAsText)
+{
+    const test::TemporaryFolder folder;
+    const auto body = test::unhex("4670736274ff00");
+    const auto part = keldo_wire::qr::encode_single(UrType::Psbt, body).value();
+    const auto out = (folder / "out").string();
+    const auto received = test::run("keldo-cli", {"qr", "receive", "--out", out}, "# from the phone\n" + part + "\n");
+    EXPECT_EQ(received.out, "psbt: 6 bytes\nbase64: cHNidP8A\n");
+    EXPECT_EQ(received.err, "paste UR parts, one per line (Ctrl-D to end):\nwrote " + out + "\n");
+    EXPECT_EQ(test::content(out), std::string("psbt\xff\0", 6));
+
+    EXPECT_THAT(test::run("keldo-cli", {"qr", "receive"}).err,
+                HasSubstr("input ended before the message was complete"));
+    EXPECT_THAT(test::run("keldo-cli", {"qr", "receive"}, "\xff").err, HasSubstr("not UTF-8"));
+}
+
+} // namespace

@@ -1,0 +1,170 @@
+#include "tests/keldo_mac_helper/bluez.h"
+#include "tests/support.h"
+
+#include <array>
+#include <csignal>
+#include <regex>
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+using namespace std::chrono_literals;
+using test::Program;
+
+namespace
+{
+
+const std::string connected = "Keldo GATT connected, TX subscribed; RX writes require acknowledgement\n";
+
+// A phone whose words are the test's.
+class SpokenPhone
+{
+public:
+    explicit SpokenPhone(std::string address) : address_(std::move(address))
+    {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+            throw std::runtime_error("no socket");
+        mine_ = base::Descriptor(ends[0]);
+        theirs_ = std::make_shared<base::Descriptor>(ends[1]);
+        const timeval patience{20, 0};
+        setsockopt(mine_.number(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    }
+
+    test::BlueZ::Phone description() const
+    {
+        return {address_, [socket = theirs_] { return std::move(*socket); }};
+    }
+
+    void say(std::string_view bytes) { send(mine_.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL); }
+    std::string hear(std::size_t length)
+    {
+        std::string bytes(length, '\0');
+        bytes.resize(
+            static_cast<std::size_t>(std::max<ssize_t>(recv(mine_.number(), bytes.data(), length, MSG_WAITALL), 0)));
+        return bytes;
+    }
+    void vanish() { mine_.close(); }
+
+private:
+    std::string address_;
+    base::Descriptor mine_;
+    std::shared_ptr<base::Descriptor> theirs_;
+};
+
+std::string message(std::size_t length)
+{
+    std::string text(length + 4, '\0');
+    for (std::size_t i = 0; i < 4; ++i)
+        text[i] = static_cast<char>(length >> (24 - 8 * i));
+    for (std::size_t i = 4; i < text.size(); ++i)
+        text[i] = static_cast<char>(i * i >> 3);
+    return text;
+}
+
+class Bluetooth : public testing::Test
+{
+protected:
+    std::unique_ptr<Program> start(const std::vector<std::string>& options = {})
+    {
+        std::vector<std::string> arguments{"ble", "--timeout", "30"};
+        arguments.insert(arguments.end(), options.begin(), options.end());
+        return std::make_unique<Program>("keldo-mac-helper", arguments,
+                                         Program::Environment{{"DBUS_SYSTEM_BUS_ADDRESS", bus.address()}});
+    }
+
+    test::MessageBus bus;
+    SpokenPhone phone{"11:22:33:44:55:66"}, other{"66:55:44:33:22:11"};
+};
+
+TEST_F(Bluetooth, RelaysBothWaysAndEndsWhenAllIsDelivered)
+{
+    auto known = phone.description();
+    known.knownBefore = true;
+    test::BlueZ bluez(bus, {known});
+    const auto helper = start();
+    const auto request = message(20'000) + message(1);
+    helper->type(request);
+    EXPECT_TRUE(phone.hear(request.size()) == request);
+    helper->close_input();
+    // The answer begins after the end of the input and takes longer than the helper would wait for one.
+    const auto answer = message(9000);
+    for (std::size_t at = 0; at < answer.size(); at += 3001) {
+        std::this_thread::sleep_for(900ms);
+        phone.say(std::string_view(answer).substr(at, 3001));
+    }
+    const auto finished = helper->finish();
+    EXPECT_TRUE(finished.out == answer);
+    EXPECT_EQ(finished.status, 1);
+    EXPECT_TRUE(finished.err.ends_with(connected + "stdin EOF; Bluetooth transport drained\n")) << finished.err;
+}
+
+TEST_F(Bluetooth, RefusesToChooseBetweenTwoPhonesButTakesTheOneThatIsNamed)
+{
+    std::string identifier;
+    {
+        test::BlueZ bluez(bus, {other.description()});
+        const auto helper = start();
+        const auto& said = helper->wait_for(connected);
+        std::smatch found;
+        ASSERT_TRUE(std::regex_search(said, found, std::regex("peripheral ([0-9A-F-]{36}); the coordinator verifies")));
+        identifier = found[1];
+    }
+    SpokenPhone again("66:55:44:33:22:11");
+    test::BlueZ bluez(bus, {phone.description(), again.description()});
+    start()->wait_for("Bluetooth selection failed: multiple Keldos found; turn off the others or pass --device UUID\n");
+    const auto helper = start({"--device", identifier});
+    helper->wait_for(connected);
+    helper->type(message(3));
+    EXPECT_EQ(again.hear(7), message(3));
+}
+
+TEST_F(Bluetooth, SaysHowItLostThePhone)
+{
+    {
+        test::BlueZ bluez(bus, {phone.description()});
+        const auto helper = start();
+        helper->wait_for(connected);
+        phone.say(message(100) + message(100).substr(0, 50));
+        phone.vanish();
+        const auto finished = helper->finish();
+        EXPECT_TRUE(finished.err.ends_with("Bluetooth truncated incoming frame: EOF inside BLE frame\n"))
+            << finished.err;
+    }
+    test::BlueZ bluez(bus, {other.description()});
+    const auto helper = start();
+    helper->wait_for(connected);
+    bluez.switchOff();
+    helper->wait_for("Bluetooth is powered off\n");
+}
+
+TEST_F(Bluetooth, SaysWhenThereIsNone)
+{
+    EXPECT_EQ(start()->finish().err, "Bluetooth LE is not supported\n") << "on a bus without BlueZ";
+    const auto finished = test::run("keldo-mac-helper", {"ble"}, {}, {{"DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/none"}});
+    EXPECT_EQ(finished.err, "Bluetooth LE is not supported\n") << "without a bus";
+}
+
+TEST_F(Bluetooth, EndsWithItsParentAtASignalAndInTime)
+{
+    const test::BlueZ bluez(bus, {});
+    // The shell stands for a parent; what it started writes to the same pipes.
+    const std::string start = BUILT_PROGRAMS "keldo-mac-helper ble ";
+    const Program::Environment environment{{"DBUS_SYSTEM_BUS_ADDRESS", bus.address()}};
+    Program parent("/bin/sh", {"-c", start + "<&0 & wait"}, environment);
+    parent.wait_for("scanning");
+    kill(parent.id(), SIGKILL);
+    parent.wait_for("parent exited\n");
+
+    for (const int signal : {SIGINT, SIGTERM}) {
+        Program helper("keldo-mac-helper", {"ble"}, environment);
+        helper.wait_for("scanning");
+        kill(helper.id(), signal);
+        helper.wait_for("interrupted\n");
+        EXPECT_EQ(helper.finish().status, 1);
+    }
+    Program helper("keldo-mac-helper", {"ble", "--timeout", "1"}, environment);
+    helper.wait_for("ble timed out after 1.0 seconds\n");
+}
+
+} // namespace

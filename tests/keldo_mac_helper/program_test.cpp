@@ -1,0 +1,70 @@
+#include "keldo_mac_helper/Options.h"
+#include "tests/keldo_cli/program.h"
+#include "tests/keldo_mac_helper/bluez.h"
+#include "tests/support.h"
+
+#include <csignal>
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+using namespace std::chrono_literals;
+using test::Finished;
+using test::Program;
+
+namespace
+{
+
+const std::string usage(keldo_mac_helper::usage);
+
+Finished run(const std::vector<std::string>& arguments)
+{
+    return test::run("keldo-mac-helper", arguments);
+}
+
+TEST(HelperProgram, AnswersEveryCommandLine)
+{
+    const std::string prefix = "keldo-mac-helper: ";
+    const std::string uuid = "97D62D61-D20A-4EF4-827A-275AA9C69EFB";
+    struct Case {
+        std::vector<std::string> arguments;
+        int status;
+        std::string err;
+    };
+    const auto invalid = [&](const std::string& mode, const std::string& name, const std::string& value) {
+        return Case{{mode, name, value}, 1, prefix + "invalid option/value: " + name + ' ' + value + '\n' + usage};
+    };
+    const Case cases[] = {
+        {{}, 1, prefix + usage},
+        {{"BLE"}, 1, prefix + usage},
+        {{"--self-test", "x"}, 1, prefix + usage},
+        {{"decode-qr"}, 1, prefix + usage},
+        {{"decode-qr", "a", "b"}, 1, prefix + usage},
+        {{"--help", "x"}, 0, usage},
+        {{"--self-test"},
+         0,
+         "self-test: framing, bounds, drain, selection, camera lifecycle and generated Vision QR fixture passed"},
+        {{"ble", "--timeout", "5", "--device"}, 1, prefix + "missing value for --device"},
+        invalid("ble", "--timeout", "0"),
+        invalid("ble", "--timeout", "0.99"),
+        invalid("ble", "--timeout", "3600.5"),
+        invalid("ble", "--timeout", "nan"),
+        invalid("ble", "--timeout", "inf"),
+        invalid("ble", "--timeout", " 5"),
+        invalid("ble", "--timeout", "5s"),
+        invalid("ble", "--timeout", ""),
+        invalid("ble", "--device", uuid.substr(1)),
+        invalid("ble", "--device", "97D62D61D20A-4EF4-827A-275AA9C69EFB-"),
+        invalid("scan-qr", "--device", uuid),
+        invalid("scan-qr", "--verbose", "1"),
+        {{"decode-qr", "/no/such.png"}, 1, prefix + "cannot read /no/such.png: No such file or directory"},
+    };
+    for (const auto& [arguments, status, err] : cases) {
+        const auto finished = run(arguments);
+        EXPECT_EQ(finished.status, status) << err;
+        EXPECT_EQ(finished.err, err + '\n');
+        EXPECT_EQ(finished.out, "");
+    }
+}
+
+} // namespace
