@@ -35,7 +35,7 @@ using Shown = std::optional<SignablePayloadField>;
 // The kinds of contracts whose calls are shown in their own way.
 struct ContractVisualizer {
     std::string_view contract_type;
-    Shown (*visualize_tx_commands)(base::ByteView calldata, const Tokens& tokens);
+    Visualize* visualize_tx_commands;
 };
 
 constexpr ContractVisualizer contract_visualizers[] = {
@@ -150,9 +150,9 @@ Shown show_token_call(TokenStandard standard, const Address& token, base::ByteVi
 {
     switch (standard) {
     case TokenStandard::Erc20:
-        return erc20::visualize_tx_commands(input, tokens, token);
+        return erc20::visualize_tx_commands(tokens, input, token);
     case TokenStandard::Erc1155:
-        return erc1155::visualize_tx_commands(input);
+        return erc1155::visualize_tx_commands(tokens, input);
     case TokenStandard::Other:
         break;
     }
@@ -170,7 +170,7 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
     const auto* visualizer = std::ranges::find(contract_visualizers, type, &ContractVisualizer::contract_type);
     const bool is_known = visualizer != std::end(contract_visualizers);
     if (is_known) {
-        if (auto field = visualizer->visualize_tx_commands(input, tokens))
+        if (auto field = visualizer->visualize_tx_commands(tokens, input))
             return {*std::move(field)};
     }
     if (const auto standard = registry.get_token_erc_standard(transaction.chain_id, to)) {
@@ -182,7 +182,7 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
             return fields;
     }
     if (context.decode_transfers && !is_known) {
-        if (auto field = erc20::visualize_tx_commands(input, tokens, to))
+        if (auto field = erc20::visualize_tx_commands(tokens, input, to))
             return {*std::move(field)};
     }
     return {show_raw(input)};

@@ -1,14 +1,11 @@
 #pragma once
 
-#include "base/bytes.h"
-#include "quorvant/payload.h"
-
-#include <optional>
+#include "quorvant_ethereum/visualizer.h"
 
 namespace quorvant_ethereum::erc1155
 {
 
 // Shows the two calls that transfer tokens of a contract that holds many kinds.
-std::optional<quorvant::SignablePayloadField> visualize_tx_commands(base::ByteView calldata);
+Visualize visualize_tx_commands;
 
 } // namespace quorvant_ethereum::erc1155

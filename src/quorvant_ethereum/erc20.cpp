@@ -1,7 +1,7 @@
 #include "quorvant_ethereum/erc20.h"
 
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 
 #include <algorithm>
 #include <array>
@@ -97,7 +97,7 @@ std::optional<Shown> show(const Argument& argument, abi::Reader& reader, const T
 
 } // namespace
 
-std::optional<quorvant::SignablePayloadField> visualize_tx_commands(base::ByteView calldata, const Tokens& tokens,
+std::optional<quorvant::SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata,
                                                                     const Address& token)
 {
     const auto selector = abi::selector(calldata);

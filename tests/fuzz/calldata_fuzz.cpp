@@ -1,5 +1,5 @@
 // Feeds: quorvant_ethereum
-#include "quorvant_ethereum/abi_types.h"
+#include "quorvant_ethereum/abi/type.h"
 #include "quorvant_ethereum/converter.h"
 #include "quorvant_ethereum/erc1155.h"
 #include "quorvant_ethereum/erc20.h"
@@ -55,10 +55,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 {
     const base::ByteView input(data, size);
     const Tokens tokens(1, uniswap::known_contracts());
-    check(uniswap::universal_router::visualize_tx_commands(input, tokens), size);
-    check(uniswap::permit2::visualize_tx_commands(input, tokens), size);
-    check(erc20::visualize_tx_commands(input, tokens, {}), size);
-    check(erc1155::visualize_tx_commands(input), size);
+    check(uniswap::universal_router::visualize_tx_commands(tokens, input), size);
+    check(uniswap::permit2::visualize_tx_commands(tokens, input), size);
+    check(erc20::visualize_tx_commands(tokens, input, {}), size);
+    check(erc1155::visualize_tx_commands(tokens, input), size);
     show_values(input);
 
     const auto wrapper = EthereumTransactionWrapper::from_string_with_options(prefixed_hex(input), {true});

@@ -228,6 +228,19 @@ Bytes der(const base::secp256k1::CompactSignature& compact)
     return out;
 }
 
+// The last byte of a signature in a PSBT tells what it covers.
+bool verify(ByteView signature, const base::Digest& digest, ByteView key)
+{
+    secp256k1_ecdsa_signature parsed;
+    base::secp256k1::CompactSignature compact;
+    if (signature.empty() || signature.back() != sighash_all ||
+        secp256k1_ecdsa_signature_parse_der(secp256k1_context_static, &parsed, signature.data(),
+                                            signature.size() - 1) != 1)
+        return false;
+    secp256k1_ecdsa_signature_serialize_compact(secp256k1_context_static, compact.data(), &parsed);
+    return base::secp256k1::verify(compact, digest, key);
+}
+
 Bytes field(const Map& map, std::uint8_t key)
 {
     const auto found = map.find({key});
@@ -289,6 +302,23 @@ public:
         for (std::size_t i = 0; i < inputs_.size(); ++i)
             for (const auto& [name, value] : Map(inputs_[i]))
                 signatures += sign(i, name, value);
+        return signatures;
+    }
+
+    bool has_same_transaction(const Psbt& other) const { return field(global_, 0) == field(other.global_, 0); }
+
+    // Throws at the first signature that isn't valid.
+    std::size_t check_signatures() const
+    {
+        std::size_t signatures = 0;
+        for (std::size_t i = 0; i < inputs_.size(); ++i)
+            for (const auto& [name, value] : inputs_[i]) {
+                if (name[0] != partial_signature)
+                    continue;
+                if (!verify(value, digest(transaction_, i, inputs_[i], spent_[i]), ByteView(name).subspan(1)))
+                    throw std::runtime_error("a signature isn't valid for this transaction");
+                ++signatures;
+            }
         return signatures;
     }
 
@@ -375,7 +405,19 @@ Outcome<SignedPsbt> sign_psbt(base::ByteView bytes)
             return trouble("no input of this PSBT waits for a signature by this phone");
         return SignedPsbt{psbt.write(), signatures};
     } catch (const std::exception& error) {
-        return trouble(std::string("this PSBT can't be read: ") + error.what());
+        return trouble(std::string("this phone can't read the PSBT, or it isn't of version 0: ") + error.what());
+    }
+}
+
+Outcome<std::size_t> check_psbt(base::ByteView unsigned_psbt, base::ByteView signed_psbt)
+{
+    try {
+        const Psbt answer(signed_psbt);
+        if (!answer.has_same_transaction(Psbt(unsigned_psbt)))
+            return trouble("this PSBT holds another transaction");
+        return answer.check_signatures();
+    } catch (const std::exception& error) {
+        return trouble(error.what());
     }
 }
 

@@ -17,4 +17,7 @@ struct SignedPsbt {
 // also inside P2SH, and Taproot by its key.
 Outcome<SignedPsbt> sign_psbt(base::ByteView psbt);
 
+// How many ECDSA signatures a PSBT holds, if every one of them is valid for the transaction in the unsigned one.
+Outcome<std::size_t> check_psbt(base::ByteView unsigned_psbt, base::ByteView signed_psbt);
+
 } // namespace phone

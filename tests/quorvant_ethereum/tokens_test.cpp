@@ -44,7 +44,7 @@ TEST(Erc20, ShowsKnownTokensInTheirUnits)
                                 "  Recipient: bob\n"
                                 "  Amount: 0.000042 USDC\n"},
     };
-    expect_outlines(calls, [](auto calldata) { return erc20::visualize_tx_commands(calldata, mainnet, usdc); });
+    expect_outlines(calls, [](auto calldata) { return erc20::visualize_tx_commands(mainnet, calldata, usdc); });
 }
 
 TEST(Erc20, ClaimsNothingOfUnknownTokens)
@@ -60,18 +60,18 @@ TEST(Erc20, ClaimsNothingOfUnknownTokens)
                                 "  Recipient: bob\n"
                                 "  Amount or Token ID: 42\n"},
     };
-    expect_outlines(calls, [](auto calldata) { return erc20::visualize_tx_commands(calldata, unknown_chain, usdc); });
+    expect_outlines(calls, [](auto calldata) { return erc20::visualize_tx_commands(unknown_chain, calldata, usdc); });
 }
 
 TEST(Erc20, NeedsAllArgumentsAndNothingMore)
 {
     auto calldata = test::vector("calls", "erc20_transfer");
-    const auto whole = erc20::visualize_tx_commands(calldata, mainnet, usdc);
+    const auto whole = erc20::visualize_tx_commands(mainnet, calldata, usdc);
     calldata.resize(100, 0xff);
     calldata[4] = 0xff; // above the address in its word
-    EXPECT_EQ(erc20::visualize_tx_commands(calldata, mainnet, usdc), whole);
+    EXPECT_EQ(erc20::visualize_tx_commands(mainnet, calldata, usdc), whole);
     for (std::size_t size = 0; size < 68; ++size)
-        EXPECT_FALSE(erc20::visualize_tx_commands(base::ByteView(calldata).first(size), mainnet, usdc)) << size;
+        EXPECT_FALSE(erc20::visualize_tx_commands(mainnet, base::ByteView(calldata).first(size), usdc)) << size;
 }
 
 TEST(Erc1155, ShowsTransfers)
@@ -92,11 +92,11 @@ TEST(Erc1155, ShowsTransfers)
                                 "  To: bob\n"},
         {"erc20_transfer", "nothing\n"},
     };
-    expect_outlines(calls, [](auto calldata) { return erc1155::visualize_tx_commands(calldata); });
+    expect_outlines(calls, [](auto calldata) { return erc1155::visualize_tx_commands(mainnet, calldata); });
 
     auto calldata = test::vector("calls", "erc1155_transfer");
     calldata[4 + 32 * 5 - 2] = 0x10; // the offset of the data
-    EXPECT_FALSE(erc1155::visualize_tx_commands(calldata));
+    EXPECT_FALSE(erc1155::visualize_tx_commands(mainnet, calldata));
 }
 
 TEST(Permit2, ShowsItsOwnCallsAlone)
@@ -123,11 +123,11 @@ TEST(Permit2, ShowsItsOwnCallsAlone)
         {"permit2_lockdown", "nothing\n"},
         {"erc20_transfer", "nothing\n"},
     };
-    expect_outlines(calls, [](auto calldata) { return uniswap::permit2::visualize_tx_commands(calldata, mainnet); });
+    expect_outlines(calls, [](auto calldata) { return uniswap::permit2::visualize_tx_commands(mainnet, calldata); });
 
     auto padded = test::vector("calls", "permit2_transfer_from");
     padded.resize(300);
-    EXPECT_EQ(test::outline(uniswap::permit2::visualize_tx_commands(padded, unknown_chain)),
+    EXPECT_EQ(test::outline(uniswap::permit2::visualize_tx_commands(unknown_chain, padded)),
               "Permit2 Transfer: Transfer 2500000 0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48 from "
               "0x52908400098527886E0F7030069857D2E4169EE7 to 0xde709f2102306220921060314715629080e2fb77\n");
 }

@@ -14,7 +14,7 @@ constexpr std::string_view deadline = "  Deadline: 2023-11-14 22:13:20 UTC\n";
 
 std::string outline(base::ByteView calldata, std::uint64_t chain_id = 1)
 {
-    auto text = test::outline(visualize_tx_commands(calldata, Tokens(chain_id, uniswap::known_contracts())));
+    auto text = test::outline(visualize_tx_commands(Tokens(chain_id, uniswap::known_contracts()), calldata));
     const auto whole = prefixed_hex(calldata);
     if (const auto at = text.find(whole); at != text.npos)
         text.replace(at, whole.size(), "(the whole call)");
@@ -189,6 +189,8 @@ TEST(UniversalRouter, HidesNoCommand)
     };
     expect_entries(calls);
     EXPECT_TRUE(entries("router_missing_input").ends_with("  Command 2: Sweep input: None\n"));
+    EXPECT_TRUE(entries("router_sub_plan").ends_with("\n  Input Data: (the whole call)\n"))
+        << "its inputs may be anywhere";
 }
 
 TEST(UniversalRouter, NamesTheCoinOfItsChain)

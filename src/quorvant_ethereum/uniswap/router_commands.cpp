@@ -1,8 +1,7 @@
 #include "quorvant_ethereum/uniswap/router_commands.h"
 
-#include "base/hex.h"
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/uniswap/permit2.h"
 
@@ -21,7 +20,6 @@ namespace
 using namespace quorvant::field_builders;
 using quorvant::AnnotatedPayloadField;
 using quorvant::SignablePayloadField;
-using Shown = std::optional<SignablePayloadField>;
 
 SignablePayloadField text_field(std::string_view title, std::string_view text)
 {
@@ -29,13 +27,6 @@ SignablePayloadField text_field(std::string_view title, std::string_view text)
 }
 
 // Swaps.
-
-struct Swap {
-    Address recipient;
-    base::U256 exact;
-    base::U256 limit; // the least that comes out, or the most that goes in
-    bool signer_pays;
-};
 
 // The way from the token that goes in to the one that comes out.
 struct Route {
@@ -45,203 +36,205 @@ struct Route {
     AnnotatedPayloadField detail;
 };
 
+// What goes in or comes out, for its row and, with its token, for the summary.
 struct Side {
-    std::string label;
+    std::string_view label;
     std::string text;
     std::string text_with_token;
 };
 
-SignablePayloadField show_swap(std::string_view title, const Swap& swap, const Route& route, const Side& in,
-                               const Side& out, const RouterTexts& texts)
+SignablePayloadField show_swap(const CommandContext& swap, const Route& route, const Side& in, const Side& out,
+                               const Address& recipient, bool router_pays)
 {
-    std::vector rows{create_text_field("Input Token", texts.name(route.in)),
+    const auto to = RouterTexts::recipient(recipient);
+    std::vector rows{create_text_field("Input Token", swap.texts.name(route.in)),
                      create_text_field(in.label, in.text),
-                     create_text_field("Output Token", texts.name(route.out)),
+                     create_text_field("Output Token", swap.texts.name(route.out)),
                      create_text_field(out.label, out.text),
                      route.detail,
-                     create_text_field("Recipient", RouterTexts::recipient(swap.recipient))};
-    if (!swap.signer_pays)
+                     create_text_field("Recipient", to)};
+    if (router_pays)
         rows.push_back(create_text_field("Paid From", "the router's own balance"));
     const auto summary = fmt::format("Swap {} for {} {} to {}{}", in.text_with_token, out.text_with_token,
-                                     route.through, RouterTexts::recipient(swap.recipient),
-                                     swap.signer_pays ? "" : ", paid from the router's own balance");
-    return create_preview_field(title, summary, std::move(rows));
+                                     route.through, to, router_pays ? ", paid from the router's own balance" : "");
+    return create_preview_field(swap.title, summary, std::move(rows));
 }
 
-Side at_least(const Address& token, const base::U256& amount, const RouterTexts& texts)
+Side exactly(std::string_view label, const Address& token, const base::U256& amount, const RouterTexts& texts)
 {
-    return {"Minimum Output", ">=" + texts.amount(token, amount), ">=" + texts.amount_and_name(token, amount)};
+    return {label, texts.amount(token, amount), texts.amount_and_name(token, amount)};
 }
 
-SignablePayloadField show_exact_in(std::string_view title, const Swap& swap, const Route& route,
-                                   const RouterTexts& texts)
+Side limited(std::string_view label, std::string_view limit, const Address& token, const base::U256& amount,
+             const RouterTexts& texts)
 {
-    const Side in{"Input Amount", texts.spent(route.in, swap.exact), texts.spent_and_name(route.in, swap.exact)};
-    return show_swap(title, swap, route, in, at_least(route.out, swap.limit, texts), texts);
+    return {label, fmt::format("{}{}", limit, texts.amount(token, amount)),
+            fmt::format("{}{}", limit, texts.amount_and_name(token, amount))};
 }
 
-SignablePayloadField show_exact_out(std::string_view title, const Swap& swap, const Route& route,
-                                    const RouterTexts& texts)
+Side spent(const Address& token, const base::U256& amount, const RouterTexts& texts)
 {
-    const Side in{"Maximum Input", "<=" + texts.amount(route.in, swap.limit),
-                  "<=" + texts.amount_and_name(route.in, swap.limit)};
-    const Side out{"Output Amount", texts.amount(route.out, swap.exact), texts.amount_and_name(route.out, swap.exact)};
-    return show_swap(title, swap, route, in, out, texts);
+    return {"Input Amount", texts.spent(token, amount), texts.spent_and_name(token, amount)};
+}
+
+SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const Side& in,
+                                   const base::U256& minimum, const Address& recipient, bool router_pays)
+{
+    return show_swap(swap, route, in, limited("Minimum Output", ">=", route.out, minimum, swap.texts), recipient,
+                     router_pays);
+}
+
+SignablePayloadField show_exact_out(const CommandContext& swap, const Route& route, const base::U256& amount,
+                                    const base::U256& maximum, const Address& recipient, bool router_pays)
+{
+    return show_swap(swap, route, limited("Maximum Input", "<=", route.in, maximum, swap.texts),
+                     exactly("Output Amount", route.out, amount, swap.texts), recipient, router_pays);
 }
 
 // A path of the third version's pools is a token, then for each pool its fee and the next token. The router walks it
 // while a whole pool is left, and never looks at what lies behind.
 constexpr std::size_t token_size = 20;
-constexpr std::size_t pool_size = 23;
+constexpr std::size_t fee_size = 3;
+constexpr std::size_t pool_size = fee_size + token_size;
 
 std::size_t pools_in(base::ByteView path)
 {
     return path.size() < token_size ? 0 : (path.size() - token_size) / pool_size;
 }
 
-std::string fee_text(base::ByteView fee)
+// The fee shown is that of the pool that takes the input token. The path begins with that token or ends with it.
+Route v3_route(base::ByteView path, bool from_input)
 {
-    return trim_trailing_zeros(format_units(base::u256_from_big_endian(fee), 4)) + "%";
-}
-
-// The fee is that of the pool beside the token that goes in.
-Route v3_route(base::ByteView path, std::size_t pools, bool starts_with_input)
-{
+    const auto pools = pools_in(path);
     const auto first = base::to_array<20>(path.first(token_size));
     const auto last = base::to_array<20>(path.subspan(pools * pool_size, token_size));
-    const auto fee = fee_text(path.subspan(starts_with_input ? token_size : pools * pool_size - 3, 3));
+    const auto fee_bytes = path.subspan(from_input ? token_size : pools * pool_size - fee_size, fee_size);
+    const auto fee = trim_trailing_zeros(format_units(base::u256_from_big_endian(fee_bytes), 4));
     auto through =
-        pools == 1 ? fmt::format("via V3 ({} fee)", fee) : fmt::format("via V3 ({} hops, first fee {})", pools, fee);
-    return {starts_with_input ? first : last, starts_with_input ? last : first, std::move(through),
-            create_text_field("Fee Tier", fee)};
+        pools == 1 ? fmt::format("via V3 ({}% fee)", fee) : fmt::format("via V3 ({} hops, first fee {}%)", pools, fee);
+    return {from_input ? first : last, from_input ? last : first, std::move(through),
+            create_text_field("Fee Tier", fee + "%")};
 }
 
-SignablePayloadField show_bad_path(std::string_view title, base::ByteView path, base::ByteView input)
+SignablePayloadField show_bad_path(const CommandContext& swap, base::ByteView path)
 {
-    auto field = text_field(title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()));
-    field.common.fallback_text = fmt::format("{}: Invalid path, input: {}", title, prefixed_hex(input));
+    auto field = text_field(swap.title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()));
+    field.common.fallback_text = fmt::format("{}: Invalid path, input: {}", swap.title, prefixed_hex(swap.input));
     return field;
 }
 
-template<bool ExactIn>
-Shown v3_swap(std::string_view title, base::ByteView input, const RouterTexts& texts)
+SignablePayloadField v3_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,
+                                      const base::U256& minimum, base::ByteView path, bool signer_pays)
 {
-    const auto arguments = abi::decode<Address, base::U256, base::U256, base::ByteView, bool>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [recipient, exact, limit, path, signer_pays] = *arguments;
-    const auto pools = pools_in(path);
-    if (pools == 0)
-        return show_bad_path(title, path, input);
-    const auto show = ExactIn ? show_exact_in : show_exact_out;
-    return show(title, {recipient, exact, limit, signer_pays}, v3_route(path, pools, ExactIn), texts);
+    if (pools_in(path) == 0)
+        return show_bad_path(swap, path);
+    const auto route = v3_route(path, true);
+    return show_exact_in(swap, route, spent(route.in, amount, swap.texts), minimum, recipient, !signer_pays);
 }
 
-// The pool may have got its tokens from an earlier command.
-SignablePayloadField show_already_paid(std::string_view title, const Swap& swap, const Route& route,
-                                       const RouterTexts& texts)
+SignablePayloadField v3_swap_exact_out(const CommandContext& swap, const Address& recipient, const base::U256& amount,
+                                       const base::U256& maximum, base::ByteView path, bool signer_pays)
 {
-    const Side in{"Input Amount", "already paid", fmt::format("the {} already paid", texts.name(route.in))};
-    return show_swap(title, {swap.recipient, swap.exact, swap.limit, true}, route, in,
-                     at_least(route.out, swap.limit, texts), texts);
+    if (pools_in(path) == 0)
+        return show_bad_path(swap, path);
+    return show_exact_out(swap, v3_route(path, false), amount, maximum, recipient, !signer_pays);
 }
 
-template<bool ExactIn>
-Shown v2_swap(std::string_view title, base::ByteView input, const RouterTexts& texts)
+// A path of the second version's pools is the tokens alone.
+using Path = std::vector<Address>;
+
+Route v2_route(const Path& path)
 {
-    const auto arguments = abi::decode<Address, base::U256, base::U256, std::vector<Address>, bool>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [recipient, exact, limit, path, signer_pays] = *arguments;
-    if (path.empty()) {
-        auto field = text_field(title, "Swap path is empty");
-        field.common.fallback_text = fmt::format("{}: Empty path", title);
-        return field;
-    }
     const auto hops = path.size() - 1;
-    const Route route{path.front(), path.back(), fmt::format("via V2 ({} hops)", hops),
-                      create_text_field("Hops", std::to_string(hops))};
-    const auto show = !ExactIn ? show_exact_out : exact == 0 ? show_already_paid : show_exact_in;
-    return show(title, {recipient, exact, limit, signer_pays}, route, texts);
+    return {path.front(), path.back(), fmt::format("via V2 ({} hops)", hops),
+            create_text_field("Hops", std::to_string(hops))};
 }
 
-// Payments. Each is a token, a recipient and a number.
-
-Shown sweep(std::string_view title, base::ByteView input, const RouterTexts& texts)
+SignablePayloadField show_empty_path(const CommandContext& swap)
 {
-    const auto arguments = abi::decode<Address, Address, base::U256>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [token, recipient, minimum] = *arguments;
-    return text_field(title, fmt::format("Sweep >={} to {}", texts.amount_and_name(token, minimum),
-                                         RouterTexts::recipient(recipient)));
+    auto field = text_field(swap.title, "Swap path is empty");
+    field.common.fallback_text = fmt::format("{}: Empty path", swap.title);
+    return field;
 }
 
-Shown transfer(std::string_view title, base::ByteView input, const RouterTexts& texts)
+SignablePayloadField v2_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,
+                                      const base::U256& minimum, const Path& path, bool signer_pays)
 {
-    const auto arguments = abi::decode<Address, Address, base::U256>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [token, recipient, amount] = *arguments;
-    return text_field(title, fmt::format("Transfer {} from the router to {}", texts.spent_and_name(token, amount),
-                                         RouterTexts::recipient(recipient)));
+    if (path.empty())
+        return show_empty_path(swap);
+    const auto route = v2_route(path);
+    if (amount != 0)
+        return show_exact_in(swap, route, spent(route.in, amount, swap.texts), minimum, recipient, !signer_pays);
+    // An earlier command has sent the pool its tokens, so nobody pays now.
+    const Side paid{"Input Amount", "already paid", fmt::format("the {} already paid", swap.texts.name(route.in))};
+    return show_exact_in(swap, route, paid, minimum, recipient, false);
 }
 
-Shown permit2_transfer_from(std::string_view title, base::ByteView input, const RouterTexts& texts)
+SignablePayloadField v2_swap_exact_out(const CommandContext& swap, const Address& recipient, const base::U256& amount,
+                                       const base::U256& maximum, const Path& path, bool signer_pays)
 {
-    const auto arguments = abi::decode<Address, Address, abi::Uint<160>>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [token, recipient, amount] = *arguments;
-    return text_field(title,
-                      fmt::format("Transfer {} from the signer to {}", texts.amount_and_name(token, amount.value),
+    if (path.empty())
+        return show_empty_path(swap);
+    return show_exact_out(swap, v2_route(path), amount, maximum, recipient, !signer_pays);
+}
+
+// Payments.
+
+SignablePayloadField sweep(const CommandContext& payment, const Address& token, const Address& recipient,
+                           const base::U256& minimum)
+{
+    return text_field(payment.title, fmt::format("Sweep >={} to {}", payment.texts.amount_and_name(token, minimum),
+                                                 RouterTexts::recipient(recipient)));
+}
+
+SignablePayloadField transfer(const CommandContext& payment, const Address& token, const Address& recipient,
+                              const base::U256& amount)
+{
+    return text_field(payment.title,
+                      fmt::format("Transfer {} from the router to {}", payment.texts.spent_and_name(token, amount),
                                   RouterTexts::recipient(recipient)));
 }
 
-// A number of hundredths of a percent.
-std::string portion_text(const base::U256& portion)
+SignablePayloadField permit2_transfer_from(const CommandContext& payment, const Address& token,
+                                           const Address& recipient, const abi::Uint<160>& amount)
 {
-    if ((portion >> 128) != 0)
-        return base::decimal(portion) + " bips (raw)";
-    return format_units(portion, 2) + (portion < 100 ? "00%" : "%");
+    return text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
+                                                 payment.texts.amount_and_name(token, amount.value),
+                                                 RouterTexts::recipient(recipient)));
 }
 
-Shown pay_portion(std::string_view title, base::ByteView input, const RouterTexts& texts)
+std::string percentage(const base::U256& basis_points)
 {
-    const auto arguments = abi::decode<Address, Address, base::U256>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [token, recipient, portion] = *arguments;
-    const auto summary = fmt::format("Pay {} of {} to {}", portion_text(portion), texts.name(token),
-                                     RouterTexts::recipient_checksummed(recipient));
-    return create_preview_field(title, summary,
-                                {create_text_field("Token", texts.name(token)),
-                                 create_text_field("Percentage", portion_text(portion)),
-                                 create_text_field("Recipient", RouterTexts::recipient(recipient))});
+    if ((basis_points >> 128) != 0)
+        return base::decimal(basis_points) + " bips (raw)";
+    return format_units(basis_points, 2) + (basis_points < 100 ? "00%" : "%");
 }
 
-// Wrapping. The titles name the chain's own coin in place of ETH.
-
-Shown wrap(std::string_view, base::ByteView input, const RouterTexts& texts)
+SignablePayloadField pay_portion(const CommandContext& payment, const Address& token, const Address& recipient,
+                                 const base::U256& basis_points)
 {
-    const auto arguments = abi::decode<Address, base::U256>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [recipient, amount] = *arguments;
-    const auto coin = texts.name(RouterTexts::coin);
+    const auto name = payment.texts.name(token);
+    const auto portion = percentage(basis_points);
+    return create_preview_field(
+        payment.title, fmt::format("Pay {} of {} to {}", portion, name, RouterTexts::recipient_checksummed(recipient)),
+        {create_text_field("Token", name), create_text_field("Percentage", portion),
+         create_text_field("Recipient", RouterTexts::recipient(recipient))});
+}
+
+// Wrapping, of whatever coin the chain has.
+
+SignablePayloadField wrap_eth(const CommandContext& wrapping, const Address& recipient, const base::U256& amount)
+{
+    const auto coin = wrapping.texts.name(RouterTexts::coin);
     return text_field("Wrap " + coin,
-                      fmt::format("Wrap {} to W{} for {}", texts.spent_and_name(RouterTexts::coin, amount), coin,
-                                  RouterTexts::recipient(recipient)));
+                      fmt::format("Wrap {} to W{} for {}", wrapping.texts.spent_and_name(RouterTexts::coin, amount),
+                                  coin, RouterTexts::recipient(recipient)));
 }
 
-Shown unwrap(std::string_view, base::ByteView input, const RouterTexts& texts)
+SignablePayloadField unwrap_weth(const CommandContext& wrapping, const Address& recipient, const base::U256& minimum)
 {
-    const auto arguments = abi::decode<Address, base::U256>(input);
-    if (!arguments)
-        return std::nullopt;
-    const auto& [recipient, minimum] = *arguments;
-    const auto coin = texts.name(RouterTexts::coin);
-    const auto amount = texts.amount(RouterTexts::coin, minimum);
+    const auto coin = wrapping.texts.name(RouterTexts::coin);
+    const auto amount = wrapping.texts.amount(RouterTexts::coin, minimum);
     auto least = create_text_field("Minimum Amount", fmt::format(">={} W{}", amount, coin));
     least.signable_payload_field.common.fallback_text = amount;
     return create_preview_field(
@@ -250,24 +243,24 @@ Shown unwrap(std::string_view, base::ByteView input, const RouterTexts& texts)
         {std::move(least), create_text_field("Recipient", RouterTexts::recipient(recipient))});
 }
 
-Shown permit2_permit(std::string_view, base::ByteView input, const RouterTexts& texts)
+std::optional<SignablePayloadField> permit2_permit(const CommandContext& command, base::ByteView input)
 {
-    return permit2::visualize_permit(input, texts.tokens());
+    return permit2::visualize_permit(command.texts.tokens(), input);
 }
 
 constexpr Command commands[] = {
-    {0x00, "V3SwapExactIn", "V3 Swap Exact In", v3_swap<true>},
-    {0x01, "V3SwapExactOut", "V3 Swap Exact Out", v3_swap<false>},
-    {0x02, "Permit2TransferFrom", "Permit2 Transfer From", permit2_transfer_from},
+    {0x00, "V3SwapExactIn", "V3 Swap Exact In", abi::reading<v3_swap_exact_in>},
+    {0x01, "V3SwapExactOut", "V3 Swap Exact Out", abi::reading<v3_swap_exact_out>},
+    {0x02, "Permit2TransferFrom", "Permit2 Transfer From", abi::reading<permit2_transfer_from>},
     {0x03, "Permit2PermitBatch"},
-    {0x04, "Sweep", "Sweep", sweep},
-    {0x05, "Transfer", "Transfer", transfer},
-    {0x06, "PayPortion", "Pay Portion", pay_portion},
-    {0x08, "V2SwapExactIn", "V2 Swap Exact In", v2_swap<true>},
-    {0x09, "V2SwapExactOut", "V2 Swap Exact Out", v2_swap<false>},
+    {0x04, "Sweep", "Sweep", abi::reading<sweep>},
+    {0x05, "Transfer", "Transfer", abi::reading<transfer>},
+    {0x06, "PayPortion", "Pay Portion", abi::reading<pay_portion>},
+    {0x08, "V2SwapExactIn", "V2 Swap Exact In", abi::reading<v2_swap_exact_in>},
+    {0x09, "V2SwapExactOut", "V2 Swap Exact Out", abi::reading<v2_swap_exact_out>},
     {0x0a, "Permit2Permit", "Permit2 Permit", permit2_permit},
-    {0x0b, "WrapEth", "Wrap ETH", wrap},
-    {0x0c, "UnwrapWeth", "Unwrap WETH", unwrap},
+    {0x0b, "WrapEth", "Wrap ETH", abi::reading<wrap_eth>},
+    {0x0c, "UnwrapWeth", "Unwrap WETH", abi::reading<unwrap_weth>},
     {0x0d, "Permit2TransferFromBatch"},
     {0x0e, "BalanceCheckErc20"},
     {0x10, "V4Swap"},

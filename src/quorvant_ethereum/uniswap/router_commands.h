@@ -10,15 +10,21 @@
 namespace quorvant_ethereum::uniswap
 {
 
-// Shows a command's input under a title. Nothing means that its arguments can't be read.
-using Render = std::optional<quorvant::SignablePayloadField>(std::string_view title, base::ByteView input,
-                                                             const RouterTexts& texts);
+// One command of a call to the router: what it is called, and the words for what its arguments mean.
+struct CommandContext {
+    std::string_view title;
+    base::ByteView input;
+    const RouterTexts& texts;
+};
 
 struct Command {
     std::uint8_t code;
     std::string_view name;
     std::string_view title = {};
-    Render* render = nullptr; // a command without one is shown by its input
+
+    // Shows a command by its input; nothing when its arguments can't be read. Absent where the input is shown as it is.
+    std::optional<quorvant::SignablePayloadField> (*show)(const CommandContext& command,
+                                                          base::ByteView input) = nullptr;
 };
 
 // Nothing for a code that isn't in the table.

@@ -1,8 +1,7 @@
 #include "quorvant_ethereum/uniswap/universal_router.h"
 
-#include "base/hex.h"
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/uniswap/router_commands.h"
 
@@ -41,23 +40,26 @@ struct Program {
     std::string deadline; // empty when there is none
 };
 
+// A deadline of 0 or beyond all dates is none that could be shown.
+std::string deadline_text(std::uint64_t seconds)
+{
+    const auto date = seconds == 0 ? std::nullopt : format_date_time(seconds);
+    return date ? *date + " UTC" : "";
+}
+
 std::optional<Program> read_program(base::ByteView calldata)
 {
     const auto selector = abi::selector(calldata);
     if (selector == execute) {
-        auto call = abi::decode<base::ByteView, Inputs>(calldata.subspan(4));
-        if (!call)
-            return std::nullopt;
-        return Program{std::get<0>(*call), std::move(std::get<1>(*call)), {}};
+        if (auto call = abi::decode<base::ByteView, Inputs>(calldata.subspan(4)))
+            return Program{std::get<0>(*call), std::get<1>(std::move(*call)), ""};
+    } else if (selector == execute_until) {
+        auto call = abi::decode<base::ByteView, Inputs, base::U256>(calldata.subspan(4));
+        if (call && (std::get<2>(*call) >> 63) == 0)
+            return Program{std::get<0>(*call), std::get<1>(std::move(*call)),
+                           deadline_text(static_cast<std::uint64_t>(std::get<2>(*call)))};
     }
-    if (selector != execute_until)
-        return std::nullopt;
-    auto call = abi::decode<base::ByteView, Inputs, base::U256>(calldata.subspan(4));
-    if (!call || (std::get<2>(*call) >> 63) != 0)
-        return std::nullopt;
-    const auto seconds = static_cast<std::uint64_t>(std::get<2>(*call));
-    const auto date = seconds == 0 ? std::nullopt : format_date_time(seconds);
-    return Program{std::get<0>(*call), std::move(std::get<1>(*call)), date ? *date + " UTC" : ""};
+    return std::nullopt;
 }
 
 std::string command_name(std::uint8_t byte)
@@ -132,9 +134,9 @@ struct Entry {
 Entry show_command(std::uint8_t code, base::ByteView input, const RouterTexts& texts)
 {
     const auto* command = find_command(code);
-    if (command == nullptr || command->render == nullptr)
+    if (command == nullptr || command->show == nullptr)
         return {show_input(command_name(code), input), code == execute_sub_plan};
-    if (auto shown = command->render(command->title, input, texts))
+    if (auto shown = command->show({command->title, input, texts}, input))
         return {*std::move(shown)};
     return {show_unread(*command, input), true};
 }
@@ -151,6 +153,23 @@ Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts
     return entry;
 }
 
+std::vector<AnnotatedPayloadField> show_entries(const Program& program, const Tokens& tokens, base::ByteView calldata)
+{
+    const RouterTexts texts(tokens);
+    std::vector<AnnotatedPayloadField> fields;
+    bool reach_further = false;
+    for (std::size_t i = 0; i < program.commands.size(); ++i) {
+        auto entry = show_entry(program, i, texts);
+        reach_further |= entry.reaches_further;
+        fields.push_back({{}, {}, std::move(entry.field)});
+    }
+    if (reach_further)
+        fields.push_back(create_text_field("Input Data", prefixed_hex(calldata)));
+    if (!program.deadline.empty())
+        fields.push_back(create_text_field("Deadline", program.deadline));
+    return fields;
+}
+
 std::string list_names(base::ByteView commands)
 {
     std::vector<std::string> names;
@@ -160,29 +179,16 @@ std::string list_names(base::ByteView commands)
 
 } // namespace
 
-std::optional<SignablePayloadField> visualize_tx_commands(base::ByteView calldata, const Tokens& tokens)
+std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata)
 {
     const auto program = read_program(calldata);
     if (!program || program->commands.size() > program->inputs.size() + most_without_input)
         return std::nullopt;
 
-    const RouterTexts texts(tokens);
     const auto count = program->commands.size();
-    std::vector<AnnotatedPayloadField> rows;
-    bool all_in_their_inputs = true;
-    for (std::size_t i = 0; i < count; ++i) {
-        auto entry = show_entry(*program, i, texts);
-        all_in_their_inputs &= !entry.reaches_further;
-        rows.push_back({{}, {}, std::move(entry.field)});
-    }
-    if (!all_in_their_inputs)
-        rows.push_back(create_text_field("Input Data", prefixed_hex(calldata)));
-    if (!program->deadline.empty())
-        rows.push_back(create_text_field("Deadline", program->deadline));
-
     const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
     auto field = create_preview_field("Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline),
-                                      std::move(rows));
+                                      show_entries(*program, tokens, calldata));
     field.common = {fmt::format("Uniswap Universal Router Execute: {} commands ({}){}", count,
                                 list_names(program->commands), deadline),
                     "Universal Router"};

@@ -1,15 +1,12 @@
 #pragma once
 
-#include "quorvant/payload.h"
-#include "quorvant_ethereum/registry.h"
-
-#include <optional>
+#include "quorvant_ethereum/visualizer.h"
 
 // The contract that runs a string of commands, each a byte with an input of its own.
 namespace quorvant_ethereum::uniswap::universal_router
 {
 
-// Shows a call that runs commands, one entry for each; nothing for any other call.
-std::optional<quorvant::SignablePayloadField> visualize_tx_commands(base::ByteView calldata, const Tokens& tokens);
+// Shows a call that runs commands, one entry for each.
+Visualize visualize_tx_commands;
 
 } // namespace quorvant_ethereum::uniswap::universal_router

@@ -126,6 +126,7 @@ const router = {
     router_permit: execute([[0x0a, router_permit], [0x0a, '0x' + '22'.repeat(70)]]),
     router_may_fail: execute([[0x80 + 0x05, payment(USDC, ALICE, 5n)], [0x80, swap[1]]]),
     router_unknown: execute([[0x10, '0x0102'], [0x07, '0x'], [0x45, payment(USDC, ALICE, 5n)], [0xff, '0x01']]),
+    router_sub_plan: execute([[0x21, parameters('bytes, bytes[]', '0x0b', [wrap[1]])]]),
     router_missing_input: execute([swap, [0x04]]),
     router_short_inputs: execute([[0x0b, '0x' + '00'.repeat(63)], [0x00, '0x' + '00'.repeat(10)]]),
     router_ten_commands: execute([[0x0a, router_permit], swap, wrap, swap, swap, [0x06, payment(USDC, ALICE, 25n)], swap,

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <tuple>
+#include <type_traits>
 #include <vector>
 
 // Contract calls as they stand in a transaction: arguments in words of 32 bytes, longer ones behind offsets.
@@ -92,5 +93,24 @@ std::optional<std::tuple<Members...>> decode(base::ByteView arguments)
         return std::nullopt;
     return members;
 }
+
+// Makes of a function that takes a context and arguments one that takes the context and calldata. The parameters' types
+// say how the arguments are read.
+template<auto Function>
+struct Reading;
+
+template<class Result, class Context, class... Arguments, Result (*Function)(const Context&, Arguments...)>
+struct Reading<Function> {
+    static std::optional<Result> call(const Context& context, base::ByteView arguments)
+    {
+        const auto members = decode<std::remove_cvref_t<Arguments>...>(arguments);
+        if (!members)
+            return std::nullopt;
+        return std::apply([&](const auto&... member) { return Function(context, member...); }, *members);
+    }
+};
+
+template<auto Function>
+inline constexpr auto* reading = &Reading<Function>::call;
 
 } // namespace quorvant_ethereum::abi
