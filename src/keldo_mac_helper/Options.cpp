@@ -31,12 +31,21 @@ std::optional<platform::Seconds> parseSeconds(const std::string& text)
     return platform::Seconds(seconds);
 }
 
-template<class T>
-bool assign(T& target, const std::optional<T>& value)
+// Whether there is a value to assign.
+bool assign(auto& target, const auto& value)
 {
     if (value)
         target = *value;
     return value.has_value();
+}
+
+bool set(Options& options, std::string_view mode, std::string_view name, const std::string& value)
+{
+    if (name == "--timeout")
+        return assign(options.deadline, parseSeconds(value));
+    if (name == "--device" && mode == "ble")
+        return assign(options.device, platform::UUID::parse(value));
+    return false;
 }
 
 } // namespace
@@ -49,11 +58,7 @@ Result<Options> Options::parse(std::string_view mode, std::span<const std::strin
         if (arguments.size() == 1)
             return failure("missing value for " + name);
         const auto& value = arguments[1];
-        const bool accepted = name == "--timeout" ? assign(options.deadline, parseSeconds(value))
-                              : name == "--device" && mode == "ble"
-                                  ? (options.device = platform::UUID::parse(value)).has_value()
-                                  : false;
-        if (!accepted)
+        if (!set(options, mode, name, value))
             return failure(fmt::format("invalid option/value: {} {}\n{}", name, value, usage));
     }
     return options;
