@@ -6,6 +6,8 @@
 #include "keldo_cli/receive.h"
 #include "keldo_wire/entropy.h"
 
+#include <system_error>
+
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -66,7 +68,8 @@ Outcome<Record> receive_by(const Ways<Record>& ways, const ReceiveSource& source
 // Finds what would keep a new file from being written, before anybody is asked to approve what goes into it.
 Outcome<void> check_new(const Path& path)
 {
-    if (std::filesystem::exists(std::filesystem::symlink_status(path)))
+    std::error_code ignored; // shows again below
+    if (std::filesystem::exists(std::filesystem::symlink_status(path, ignored)))
         return std::unexpected(Failure(fmt::format("{} exists already (choose another --out)", path.string())));
     const Path folder = path.has_parent_path() ? path.parent_path() : ".";
     if (::access(folder.c_str(), W_OK | X_OK) != 0)
