@@ -79,28 +79,6 @@ namespace commands
 namespace
 {
 
-// Finds what would keep the answer from being saved, before anybody is asked for it.
-Outcome<void> check_out(const Path& out)
-{
-    std::error_code unknown;
-    const auto status = std::filesystem::status(out, unknown);
-    if (std::filesystem::exists(status) && !std::filesystem::is_regular_file(status))
-        return std::unexpected(Failure(fmt::format("--out: {} is not a regular file", out.string())));
-    return {};
-}
-
-Outcome<void> save(const Path& out, base::ByteView answer)
-{
-    // A link stays a link to its file.
-    std::error_code missing;
-    const auto target = std::filesystem::canonical(out, missing);
-    const auto saved = files::write(missing ? out : target, answer, files::Existing::Replace, files::ordinary);
-    if (!saved)
-        return std::unexpected(Failure(saved.error().io).in(fmt::format("writing {}", out.string())));
-    notice(fmt::format("wrote {}\n", out.string()));
-    return {};
-}
-
 std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<std::uint64_t> cycles)
 {
     if (fragments == 1)
@@ -117,7 +95,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     const auto phone = TRY(book.find(sign.session));
     const auto request = TRY(sign.request.build());
     if (sign.out)
-        TRY(check_out(*sign.out));
+        TRY(check_out(*sign.out, files::Existing::Replace));
 
     const auto link = TRY(connect(sign.link));
     notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
@@ -139,9 +117,11 @@ Outcome<void> print_response(const UrMessage& response, const std::optional<Path
     if (!raw)
         return printed;
 
-    const auto saved = out ? save(*out, *raw) : Outcome<void>();
-    if (out && saved)
+    const auto saved = out ? save_out(*out, *raw, files::Existing::Replace) : Outcome<void>();
+    if (out && saved) {
+        notice(fmt::format("wrote {}\n", out->string()));
         return printed;
+    }
     // The text of every other answer holds it whole.
     if (response.type == UrType::ZcashPczt)
         TRY(console::print(fmt::format("hex: {}\n", base::hex(*raw))));
@@ -167,7 +147,7 @@ Outcome<void> run(const QrCmd::Send& send, const Home&)
 Outcome<void> run(const QrCmd::Receive& receive, const Home&)
 {
     if (receive.out)
-        TRY(check_out(*receive.out));
+        TRY(check_out(*receive.out, files::Existing::Replace));
     notice("paste UR parts, one per line (Ctrl-D to end):\n");
     const auto input = TRY(console::read_all(max_pasted));
     const auto text = base::text_of(input);
