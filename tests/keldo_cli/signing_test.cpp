@@ -100,7 +100,7 @@ TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
          "nowhere/out\n\nCaused by:\n    No such file or directory"},
         {{"sign", (desk / "none").string(), "--session", "alice"},
          "reading " + (desk / "none").string() + "\n\nCaused by:\n    No such file or directory"},
-        {{"sign", folder, "--session", "alice"}, "not a regular file"},
+        {{"sign", folder, "--session", "alice"}, "the payload must be a regular file of at most 16 MiB"},
         {{"sign", payload, "--session", "alice", "--xfp", "abcdef", "--ur-type", "none"}, "--xfp: 8 hex digits"},
         {{"sign", payload, "--session", "alice", "--ur-type", "none"}, "UR: unknown type"},
         {{"sign", payload, "--session", "alice", "--cbor"}, "payload: --cbor needs --ur-type"},

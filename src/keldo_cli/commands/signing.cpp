@@ -4,7 +4,6 @@
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
-#include "keldo_cli/files.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_cli/play.h"
@@ -31,20 +30,6 @@ constexpr std::size_t max_pasted = 32 << 20;  // more parts than a message can n
 constexpr std::size_t usual_fragment = 200;
 constexpr std::size_t max_fragments = 1024;
 
-std::string in_words(const files::Problem& problem)
-{
-    if (problem.fault == files::Fault::NotRegular)
-        return "not a regular file";
-    if (problem.fault == files::Fault::TooLarge)
-        return fmt::format("larger than {} bytes", max_payload);
-    return problem.io.text;
-}
-
-files::Result<base::Bytes> read_payload(const Path& path)
-{
-    return files::read(TRY(files::open_regular(path)), max_payload);
-}
-
 Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 {
     const auto bytes = base::unhex(digits);
@@ -57,10 +42,8 @@ Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 
 Outcome<UrMessage> ReqArgs::build() const
 {
-    auto content = read_payload(payload);
-    if (!content)
-        return std::unexpected(Failure(in_words(content.error())).in(fmt::format("reading {}", payload.string())));
-    return build_bytes(*std::move(content));
+    return build_bytes(
+        TRY(commands::read_bounded(payload, max_payload, "the payload must be a regular file of at most 16 MiB")));
 }
 
 Outcome<UrMessage> ReqArgs::build_bytes(base::Bytes content) const
