@@ -21,16 +21,20 @@ constexpr auto values = [] {
 
 std::string base64(ByteView bytes)
 {
-    std::string out;
-    out.reserve((bytes.size() + 2) / 3 * 4);
-    for (std::size_t i = 0; i < bytes.size(); i += 3) {
-        const std::size_t count = std::min<std::size_t>(3, bytes.size() - i);
-        std::uint32_t group = 0;
-        for (std::size_t k = 0; k < 3; ++k)
-            group = (group << 8) | (k < count ? bytes[i + k] : 0U);
-        for (std::size_t k = 0; k < 4; ++k)
-            out += k <= count ? alphabet[(group >> (18 - 6 * k)) & 63] : '=';
-    }
+    std::string out((bytes.size() + 2) / 3 * 4, '=');
+    auto to = out.begin();
+    const auto put = [&](std::uint32_t group, int digits) {
+        for (int shift = 18; digits > 0; --digits, shift -= 6)
+            *to++ = alphabet[(group >> shift) & 63];
+    };
+    Cursor input(bytes);
+    while (const auto three = input.take(3))
+        put(std::uint32_t{(*three)[0]} << 16 | (*three)[1] << 8 | (*three)[2], 4);
+    const auto rest = input.rest();
+    if (rest.size() == 2)
+        put(std::uint32_t{rest[0]} << 16 | rest[1] << 8, 3);
+    if (rest.size() == 1)
+        put(std::uint32_t{rest[0]} << 16, 2);
     return out;
 }
 
