@@ -5,11 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cmath>
-#include <functional>
-#include <limits>
 #include <memory>
-#include <sstream>
 #include <system_error>
 #include <vector>
 
@@ -309,6 +305,10 @@ public:
         prepare(program_);
         program_.require_subcommand(1);
         program_.set_version_flag("-V,--version", std::string(version), "Print the version");
+        program_.footer("Begin with:\n"
+                        "  keldo-cli init                                    make this computer known\n"
+                        "  keldo-cli pair --ble --name PHONE                 pair it with your phone\n"
+                        "  keldo-cli sign PAYLOAD --session PHONE --ble      ask the phone for a signature");
 
         auto& synthetic = group("synthetic", "Offline synthetic transactions for test/QA with disposable accounts");
         command<SyntheticCmd::List>(synthetic, "list", "List scenarios and expected phone rendering (JSON)");
