@@ -1,7 +1,6 @@
 #include "quorvant/encodings.h"
 
 #include "base/hex.h"
-#include "base/result.h"
 #include "base/text.h"
 
 #include <algorithm>

@@ -1,10 +1,9 @@
 #include "quorvant_ethereum/abi_decoder.h"
 
-#include "base/hex.h"
 #include "base/result.h"
 #include "base/text.h"
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi_types.h"
+#include "quorvant_ethereum/abi/type.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "quorvant/payload.h"
-#include "quorvant_ethereum/json_abi.h"
+#include "quorvant_ethereum/abi/json_abi.h"
 
 #include <expected>
 #include <string>

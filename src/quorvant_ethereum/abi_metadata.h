@@ -2,7 +2,7 @@
 
 #include "quorvant/chain_metadata.h"
 #include "quorvant/metadata_signing.h"
-#include "quorvant_ethereum/json_abi.h"
+#include "quorvant_ethereum/abi/json_abi.h"
 
 #include <cstdint>
 #include <expected>

@@ -1,7 +1,7 @@
 #include "quorvant_ethereum/erc20.h"
 
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 
 #include <algorithm>
 #include <array>

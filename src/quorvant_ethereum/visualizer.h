@@ -1,7 +1,7 @@
 #pragma once
 
 #include "quorvant/payload.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/registry.h"
 
 #include <algorithm>

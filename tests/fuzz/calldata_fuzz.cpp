@@ -1,5 +1,5 @@
 // Feeds: quorvant_ethereum
-#include "quorvant_ethereum/abi_types.h"
+#include "quorvant_ethereum/abi/type.h"
 #include "quorvant_ethereum/converter.h"
 #include "quorvant_ethereum/erc1155.h"
 #include "quorvant_ethereum/erc20.h"

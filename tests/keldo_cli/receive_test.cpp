@@ -1,7 +1,6 @@
 #include "base/text.h"
 #include "keldo_cli/receive.h"
-#include "tests/keldo_cli/program.h"
-#include "tests/keldo_cli/temporary_folder.h"
+#include "tests/keldo_cli/desk.h"
 #include "tests/support.h"
 
 #include <fmt/format.h>
@@ -11,6 +10,7 @@
 
 using namespace keldo_cli;
 using keldo_wire::qr::UrType;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -153,6 +153,44 @@ TEST(Receive, ReadsRecordedFrames)
     for (const auto* const name : {"pipe", "."})
         EXPECT_THAT(companion.run({"receive", "--frames", companion / name}).err,
                     HasSubstr("payload: --frames requires a regular file"));
+}
+
+// Runs the program with a companion that reaches the desk's phone over TCP instead of Bluetooth. Its second process
+// ends with the first, so that the link ends too.
+test::Finished run_paired(const test::Desk& desk, std::vector<std::string> arguments)
+{
+    const auto address = desk.address();
+    const auto port = address.substr(address.rfind(':') + 1);
+    const std::string companion = desk / "companion";
+    test::fill(companion,
+               "#!/bin/bash\nexec 3<>/dev/tcp/127.0.0.1/" + port +
+                   "\nsetpriv --pdeathsig KILL cat <&3 &\nexec cat >&3\n",
+               0700);
+    arguments.insert(arguments.end(), {"--home", desk.home(), "--ble", "--peer", "alice"});
+    return test::run("keldo-cli", arguments, {}, {{"KELDO_MAC_HELPER", companion}});
+}
+
+TEST(Receive, AsksThePairedPhone)
+{
+    test::Desk desk;
+    EXPECT_THAT(run_paired(desk, {"receive"}).err, HasSubstr("alice"));
+    ASSERT_EQ(desk.pair({"--name", "alice"}).status, 0);
+
+    for (const std::string chain : {"bitcoin", "near", "zcash"}) {
+        desk.restart_phone({"--account", chain});
+        const auto received = run_paired(desk, {"receive"});
+        EXPECT_THAT(received.out,
+                    AllOf(HasSubstr("\"source\": \"bluetooth_paired\""), HasSubstr("\"chain\": \"" + chain + "\"")))
+            << received.err;
+        EXPECT_EQ(received.err, "Choose an account and approve sharing on the paired Keldo.\n");
+    }
+    const auto synced = run_paired(desk, {"sync-addresses"});
+    EXPECT_EQ(synced.status, 1);
+    EXPECT_THAT(synced.err, AllOf(StartsWith("Choose addresses and approve syncing on the paired Keldo.\n"),
+                                  HasSubstr("received and checked 8 addresses")));
+
+    desk.restart_phone({"--refuse", "1", "not today"});
+    EXPECT_THAT(run_paired(desk, {"receive"}).err, HasSubstr("Keldo refused (code 1): \"not today\""));
 }
 
 TEST(Frames, AreReadLineByLineWithinBounds)

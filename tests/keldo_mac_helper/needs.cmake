@@ -1,4 +1,4 @@
 # The tests run the built programs, and start them as the coordinator's tests do.
-add_dependencies(keldo_mac_helper_tests keldo-mac-helper keldo-cli)
-target_sources(keldo_mac_helper_tests PRIVATE keldo_cli/program.cpp)
-target_link_libraries(keldo_mac_helper_tests PRIVATE phone)
+add_dependencies(keldo_mac_helper_tests keldo-mac-helper keldo-cli test-phone)
+target_sources(keldo_mac_helper_tests PRIVATE keldo_cli/program.cpp keldo_cli/desk.cpp)
+target_link_libraries(keldo_mac_helper_tests PRIVATE keldo_cli)

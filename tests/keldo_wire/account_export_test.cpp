@@ -63,7 +63,7 @@ TEST(AccountExport, WritesBackEveryKindOfAccount)
         const auto read = AccountExport::from_cbor(test::unhex(hex));
         ASSERT_TRUE(read) << read.error().message();
         EXPECT_EQ(base::hex(read->to_cbor()), hex);
-        EXPECT_EQ(base::hex(read->address_id()), row["address_id"]);
+        EXPECT_EQ(base::hex(read->address_id()), row["address_id"].get<std::string>());
     }
 }
 

@@ -21,7 +21,7 @@ TEST(ViewingKey, TakesValidKeysAlone)
     const auto accounts = nlohmann::json::parse(test::data("accounts.json"));
     for (const auto& row : accounts["viewing_keys"]) {
         SCOPED_TRACE(row["name"]);
-        EXPECT_EQ(outcome(row["text"]), row["outcome"]);
+        EXPECT_EQ(outcome(row["text"]), row["outcome"].get<std::string>());
     }
 }
 
@@ -32,8 +32,8 @@ TEST(ViewingKey, KnowsWhatItHolds)
     const auto key = ViewingKey::parse(text, Network::Main);
     ASSERT_TRUE(key && key->transparent);
     EXPECT_TRUE(key->sapling && key->orchard);
-    EXPECT_EQ(base::hex(key->transparent->key), accounts["transparent_key"]["key"]);
-    EXPECT_EQ(base::hex(key->transparent->chain_code), accounts["transparent_key"]["chain_code"]);
+    EXPECT_EQ(base::hex(key->transparent->key), accounts["transparent_key"]["key"].get<std::string>());
+    EXPECT_EQ(base::hex(key->transparent->chain_code), accounts["transparent_key"]["chain_code"].get<std::string>());
 
     for (std::size_t length = 0; length < text.size(); length += 7)
         EXPECT_FALSE(ViewingKey::parse(text.substr(0, length), Network::Main));

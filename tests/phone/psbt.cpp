@@ -405,7 +405,7 @@ Outcome<SignedPsbt> sign_psbt(base::ByteView bytes)
             return trouble("no input of this PSBT waits for a signature by this phone");
         return SignedPsbt{psbt.write(), signatures};
     } catch (const std::exception& error) {
-        return trouble(std::string("this PSBT can't be read: ") + error.what());
+        return trouble(std::string("this phone can't read the PSBT, or it isn't of version 0: ") + error.what());
     }
 }
 

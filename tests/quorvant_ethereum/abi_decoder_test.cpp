@@ -1,6 +1,6 @@
+#include "quorvant_ethereum/abi/type.h"
 #include "quorvant_ethereum/abi_decoder.h"
 #include "quorvant_ethereum/abi_metadata.h"
-#include "quorvant_ethereum/abi_types.h"
 #include "tests/quorvant_ethereum/calls.h"
 
 #include <fmt/format.h>

@@ -5,6 +5,8 @@ namespace keldo_cli::commands
 namespace
 {
 
+constexpr std::size_t max_proposal = 4 << 20;
+
 std::unexpected<Failure> no_inbox()
 {
     return not_built("the proposal inbox");
@@ -12,8 +14,11 @@ std::unexpected<Failure> no_inbox()
 
 } // namespace
 
-Outcome<void> run(const Propose&, const Home&)
+Outcome<void> run(const Propose& propose, const Home&)
 {
+    auto content = TRY(
+        read_bounded(propose.request.payload, max_proposal, "proposal input must be a regular file of at most 4 MiB"));
+    TRY(propose.request.build_bytes(std::move(content)));
     return no_inbox();
 }
 

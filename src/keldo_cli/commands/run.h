@@ -45,6 +45,9 @@ Outcome<void> run(const SyntheticCmd::Generate&, const Home&);
 Outcome<void> run(const SyntheticCmd::Create&, const Home&);
 Outcome<void> run(const SyntheticCmd::Verify&, const Home&);
 
+// All of a file that the user named. One that isn't regular, or larger, is refused in the words given.
+Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::string_view refusal);
+
 // What a command returns whose work this build can't do yet.
 std::unexpected<Failure> not_built(std::string_view what);
 

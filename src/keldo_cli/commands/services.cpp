@@ -1,6 +1,5 @@
 #include "base/json.h"
 #include "keldo_cli/commands/run.h"
-#include "keldo_cli/files.h"
 
 #include <algorithm>
 
@@ -24,18 +23,8 @@ bool is_extension_origin(std::string_view origin)
 
 Outcome<base::json::Value> read_operation(const Path& path)
 {
-    const auto unbounded = [] { return std::unexpected(Failure("operation requires a bounded regular JSON file")); };
-    const auto file = files::open_regular(path);
-    if (!file && file.error().fault == files::Fault::NotRegular)
-        return unbounded();
-    if (!file)
-        return std::unexpected(file.error().io);
-    const auto content = files::read(*file, max_operation);
-    if (!content && content.error().fault == files::Fault::TooLarge)
-        return unbounded();
-    if (!content)
-        return std::unexpected(content.error().io);
-    auto operation = base::json::parse(base::text_of(*content), base::json::Numbers::Any);
+    const auto content = TRY(read_bounded(path, max_operation, "operation requires a bounded regular JSON file"));
+    auto operation = base::json::parse(base::text_of(content), base::json::Numbers::Any);
     if (!operation)
         return std::unexpected(Failure(operation.error()));
     return *std::move(operation);

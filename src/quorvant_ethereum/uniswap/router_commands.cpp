@@ -1,7 +1,7 @@
 #include "quorvant_ethereum/uniswap/router_commands.h"
 
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/uniswap/permit2.h"
 

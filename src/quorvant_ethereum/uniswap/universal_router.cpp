@@ -1,8 +1,7 @@
 #include "quorvant_ethereum/uniswap/universal_router.h"
 
-#include "base/hex.h"
 #include "quorvant/field_builders.h"
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/uniswap/router_commands.h"
 

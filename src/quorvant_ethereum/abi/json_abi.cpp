@@ -1,4 +1,4 @@
-#include "quorvant_ethereum/json_abi.h"
+#include "quorvant_ethereum/abi/json_abi.h"
 
 #include "base/hash.h"
 #include "base/json.h"

@@ -1,4 +1,4 @@
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "quorvant_ethereum/abi.h"
+#include "quorvant_ethereum/abi/reader.h"
 
 #include <expected>
 #include <string>

@@ -1,4 +1,4 @@
-#include "quorvant_ethereum/abi_types.h"
+#include "quorvant_ethereum/abi/type.h"
 
 #include "base/result.h"
 #include "base/text.h"
