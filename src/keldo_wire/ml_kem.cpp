@@ -431,10 +431,11 @@ SharedSecret DecapsulationKey::decapsulate(std::span<const std::uint8_t, ciphert
     write_compressed<1>(message.data(), message_and_noise);
 
     const auto secret_and_coins = hash_to_two(message, encapsulation_key_.hash_);
-    const auto expected = encapsulation_key_.encrypt(message.view(), secret_and_coins.view().last<32>());
+    auto expected = encapsulation_key_.encrypt(message.view(), secret_and_coins.view().last<32>());
     SharedSecret secret;
     Sponge(136, Sponge::Padding::Shake).absorb(rejection_).absorb(ciphertext).squeeze(secret.span());
     const auto genuine = mask_of(base::equal_secrets(expected, ciphertext));
+    base::wipe(expected); // it tells what an altered ciphertext was taken for
     for (std::size_t i = 0; i < 32; ++i)
         secret.data()[i] ^= genuine & (secret.data()[i] ^ secret_and_coins.data()[i]);
     return secret;
