@@ -5,7 +5,6 @@
 #include "keldo_cli/text.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdlib>
 #include <iterator>
 #include <thread>

@@ -1,7 +1,6 @@
 #include "keldo_hypercore/request.h"
 
 #include "base/json_record.h"
-#include "base/text.h"
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/encoding.h"
 #include "keldo_hypercore/strict.h"
@@ -169,11 +168,6 @@ Result<base::Digest> digest_to_sign(const Request& request, const Canonical& can
 constinit const json::Record AccountConfig::record{"AccountConfig", account_fields};
 constinit const json::Record SignedResponse::record{"SignedResponse", response_fields};
 constinit const json::Record Request::record{"Request", request_fields};
-
-std::string Error::debug() const
-{
-    return fmt::format("Error({})", base::quote(reason));
-}
 
 std::span<const std::string_view> json_names(Network)
 {

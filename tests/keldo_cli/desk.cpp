@@ -18,6 +18,7 @@ void Desk::restart_phone(std::vector<std::string> options)
     options.insert(options.end(), {"--state", (folder_ / "phone").string()});
     phone_ = std::make_unique<Program>("test-phone", options);
     address_ = "127.0.0.1:" + phone_->value("port: ");
+    link = {"--tcp", address_};
 }
 
 std::unique_ptr<Program> Desk::start(std::vector<std::string> arguments) const
@@ -35,7 +36,8 @@ Finished Desk::run(const std::vector<std::string>& arguments, std::string_view i
 
 std::unique_ptr<Program> Desk::begin_pairing(const std::vector<std::string>& options)
 {
-    std::vector<std::string> arguments = {"pair", "--text", "--tcp", address_};
+    std::vector<std::string> arguments = {"pair", "--text"};
+    arguments.insert(arguments.end(), link.begin(), link.end());
     arguments.insert(arguments.end(), options.begin(), options.end());
     auto program = start(std::move(arguments));
     const auto invitation = "UR:KELDO-PAIR/" + program->value("UR:KELDO-PAIR/");

@@ -20,6 +20,7 @@ public:
     void restart_phone(std::vector<std::string> options = {});
     Program& phone() { return *phone_; }
     std::string address() const { return address_; }
+    std::vector<std::string> link; // the options that reach the phone
     std::string home() const { return (folder_ / "home").string(); }
     std::filesystem::path operator/(std::string_view name) const { return folder_ / name; }
 

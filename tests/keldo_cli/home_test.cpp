@@ -69,6 +69,9 @@ TEST_F(HomeTest, KeepsOneIdentity)
     EXPECT_NE(second, first);
     EXPECT_EQ(home.load_identity().value().fingerprint(), second);
     EXPECT_EQ(names(home.load_peers()), Names{}) << "who was paired with the old identity can't reach the new one";
+
+    std::filesystem::create_directory(home.directory() / "peers.json");
+    EXPECT_THAT(refusal(home.init_identity(true, entropy)), StartsWith("I/O: ")) << "the peer book is still there";
 }
 
 TEST_F(HomeTest, RefusesABadIdentityFile)

@@ -1,3 +1,4 @@
+#include "keldo_mac_helper/ByteQueue.h"
 #include "tests/keldo_mac_helper/bluez.h"
 #include "tests/support.h"
 
@@ -6,6 +7,7 @@
 #include <regex>
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
@@ -62,6 +64,22 @@ std::string message(std::size_t length)
     return text;
 }
 
+struct Usage {
+    double seconds;
+    long memory; // KiB
+};
+
+// Of the processes that have ended.
+Usage usage()
+{
+    rusage children{};
+    getrusage(RUSAGE_CHILDREN, &children);
+    const auto seconds = [](const timeval& time) {
+        return static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_usec);
+    };
+    return {seconds(children.ru_utime) + seconds(children.ru_stime), children.ru_maxrss};
+}
+
 class Bluetooth : public testing::Test
 {
 protected:
@@ -97,6 +115,30 @@ TEST_F(Bluetooth, RelaysBothWaysAndEndsWhenAllIsDelivered)
     EXPECT_TRUE(finished.out == answer);
     EXPECT_EQ(finished.status, 1);
     EXPECT_TRUE(finished.err.ends_with(connected + "stdin EOF; Bluetooth transport drained\n")) << finished.err;
+}
+
+TEST_F(Bluetooth, RelaysLargeMessagesAtALowCost)
+{
+    const auto large = message(4 << 20);
+    auto fast = phone.description();
+    fast.cutsAnywhere = false;
+    test::BlueZ bluez(bus, {fast});
+    const auto helper = start();
+    helper->wait_for(connected);
+    helper->forget();
+    std::thread echo([&] { phone.say(phone.hear(large.size())); });
+    helper->type(large);
+    const auto before = usage();
+    const auto finished = helper->finish();
+    echo.join();
+    EXPECT_TRUE(finished.out == large);
+    const auto after = usage();
+    std::printf("4 MiB each way: %.0f ms of one core, %ld MiB of memory at most\n",
+                1e3 * (after.seconds - before.seconds), after.memory >> 10);
+#ifndef __SANITIZE_ADDRESS__
+    constexpr long program = 8 << 10;
+    EXPECT_LT(after.memory, program + static_cast<long>(2 * keldo_mac_helper::transportQueueLimit >> 10));
+#endif
 }
 
 TEST_F(Bluetooth, RefusesToChooseBetweenTwoPhonesButTakesTheOneThatIsNamed)
