@@ -3,6 +3,8 @@
 #include "tests/keldo_cli/temporary_folder.h"
 
 #include <algorithm>
+#include <limits>
+#include <tuple>
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -117,6 +119,17 @@ TEST_F(HomeTest, PinsRenamesAndForgetsPhones)
     EXPECT_EQ(home.forget_peer("bob").value().name, "bob");
     EXPECT_EQ(names(home.load_peers()), Names{"carol"});
     EXPECT_EQ(refusal(home.forget_peer("bob")), "no pinned Keldo named bob (see `keldo-cli peers`)");
+}
+
+TEST_F(HomeTest, KeepsAllThatItKnowsOfAPhone)
+{
+    auto phone = ::phone("Zoë's \"old\" phone \\", 1);
+    phone.suite = std::numeric_limits<std::uint16_t>::max();
+    phone.paired_at = std::numeric_limits<std::uint64_t>::max();
+    ASSERT_TRUE(home.pin_peer(phone));
+    const auto kept = home.load_peers().value().peers()[0];
+    EXPECT_EQ(std::tie(kept.name, kept.suite, kept.paired_at), std::tie(phone.name, phone.suite, phone.paired_at));
+    EXPECT_EQ(kept.fingerprint_hex(), phone.fingerprint_hex());
 }
 
 TEST_F(HomeTest, FindsPhonesAsPeopleNameThem)
