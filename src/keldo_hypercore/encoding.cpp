@@ -183,9 +183,10 @@ Result<base::Digest> member_digest(const Request& request, const action::Canonic
         if (!request.multisig)
             return bad("L1 actions require multisig");
         const auto approved = Node::array({request.multisig->address, leader(request), canonical.action});
+        const auto connection = TRY(action_hash(approved, request));
         const TypedField fields[] = {
             {"source", "string", request.network == Network::Mainnet ? "a" : "b"},
-            {"connectionId", "bytes32", hex(TRY(action_hash(approved, request)))},
+            {"connectionId", "bytes32", hex(connection)},
         };
         return typed("Agent", fields, Domain::Agent);
     }
@@ -228,9 +229,10 @@ Result<base::Digest> leader_digest(const Request& request, const action::Canonic
 {
     auto hashed = TRY(envelope(request, canonical));
     hashed.erase("type");
+    const auto action = TRY(action_hash(hashed, request));
     const TypedField fields[] = {
         {"hyperliquidChain", "string", chain_name(request.network)},
-        {"multiSigActionHash", "bytes32", hex(TRY(action_hash(hashed, request)))},
+        {"multiSigActionHash", "bytes32", hex(action)},
         {"nonce", "uint64", request.nonce},
     };
     return typed("HyperliquidTransaction:SendMultiSig", fields, Domain::UserSigned);

@@ -266,10 +266,13 @@ Result<std::string> Request::exchange_json(const Signature& signature) const
         return bad("member approval cannot be submitted");
     if (TRY(recover_address(TRY(digest_to_sign(*this, canonical)), signature)) != signer)
         return bad("outer signer mismatch");
+    const auto normal = TRY(signature.normalized());
+    if (role == Role::Leader)
+        canonical.action = TRY(encoding::envelope(*this, canonical));
     const json::Value body{
-        {"action", role == Role::Leader ? TRY(encoding::envelope(*this, canonical)) : std::move(canonical.action)},
+        {"action", std::move(canonical.action)},
         {"nonce", nonce},
-        {"signature", json::write(TRY(signature.normalized()))},
+        {"signature", json::write(normal)},
         {"vaultAddress", json::write(vault_address)},
         {"expiresAfter", json::write(expires_after)},
     };

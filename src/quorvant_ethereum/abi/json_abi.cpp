@@ -80,8 +80,11 @@ Result<Function> read_function(const Value& entry)
     function.name = TRY(name_of(entry));
     const auto signature = function.name + TRY(canonical_types(inputs));
     function.selector = base::to_array<4>(base::ByteView(base::keccak256(base::bytes_of(signature))).first(4));
-    for (const auto& input : inputs)
-        function.inputs.push_back({TRY(name_of_parameter(input)), TRY(text(input, "type"))});
+    for (const auto& input : inputs) {
+        auto name = TRY(name_of_parameter(input));
+        auto type = TRY(text(input, "type"));
+        function.inputs.push_back({std::move(name), std::move(type)});
+    }
     return function;
 }
 
