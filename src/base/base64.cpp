@@ -21,16 +21,16 @@ constexpr auto values = [] {
 
 std::string base64(ByteView bytes)
 {
-    std::string out;
-    out.reserve((bytes.size() + 2) / 3 * 4);
-    for (std::size_t i = 0; i < bytes.size(); i += 3) {
-        const std::size_t count = std::min<std::size_t>(3, bytes.size() - i);
-        std::uint32_t group = 0;
-        for (std::size_t k = 0; k < 3; ++k)
-            group = (group << 8) | (k < count ? bytes[i + k] : 0U);
-        for (std::size_t k = 0; k < 4; ++k)
-            out += k <= count ? alphabet[(group >> (18 - 6 * k)) & 63] : '=';
-    }
+    std::string out((bytes.size() + 2) / 3 * 4, '=');
+    auto to = out.begin();
+    const auto put = [&](std::uint32_t group, std::size_t characters) {
+        for (std::size_t k = 0; k < characters; ++k)
+            *to++ = alphabet[(group >> (18 - 6 * k)) & 63];
+    };
+    for (; bytes.size() >= 3; bytes = bytes.subspan(3))
+        put(std::uint32_t{bytes[0]} << 16 | std::uint32_t{bytes[1]} << 8 | bytes[2], 4);
+    if (!bytes.empty())
+        put(std::uint32_t{bytes[0]} << 16 | (bytes.size() == 2 ? std::uint32_t{bytes[1]} << 8 : 0), bytes.size() + 1);
     return out;
 }
 

@@ -1,5 +1,7 @@
 #include "base/bech32.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 #include <array>
 
@@ -34,15 +36,9 @@ std::uint32_t checksum_state(std::string_view prefix, ByteView words)
     return sum;
 }
 
-char to_lower(char c)
-{
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-}
-
 bool is_mixed_case(std::string_view text)
 {
-    return std::ranges::any_of(text, [](char c) { return c >= 'a' && c <= 'z'; }) &&
-           std::ranges::any_of(text, [](char c) { return c >= 'A' && c <= 'Z'; });
+    return text != lowercase(text) && text != uppercase(text);
 }
 
 } // namespace
@@ -56,9 +52,9 @@ std::optional<Bech32> unbech32(std::string_view text)
         return std::nullopt;
 
     Bech32 value;
-    std::ranges::transform(text.substr(0, separator), std::back_inserter(value.prefix), to_lower);
-    for (const char c : text.substr(separator + 1)) {
-        const auto word = alphabet.find(to_lower(c));
+    value.prefix = lowercase(text.substr(0, separator));
+    for (const char c : lowercase(text.substr(separator + 1))) {
+        const auto word = alphabet.find(c);
         if (word == std::string_view::npos)
             return std::nullopt;
         value.words.push_back(static_cast<std::uint8_t>(word));

@@ -26,6 +26,7 @@ using Result = std::expected<T, std::string>;
 constexpr int max_depth = 127;
 constexpr std::string_view unfinished_value = "EOF while parsing a value";
 constexpr std::string_view unfinished_string = "EOF while parsing a string";
+constexpr std::string_view unfinished_list = "EOF while parsing a list";
 
 bool is_digit(char c)
 {
@@ -158,11 +159,13 @@ private:
         Value::array_t items;
         if (next_is(']'))
             return items;
+        if (!skip_space())
+            return refuse(unfinished_list);
         while (true) {
             items.push_back(TRY(value()));
             if (next_is(']'))
                 return items;
-            TRY(separator("EOF while parsing a list", "expected `,` or `]`", ']'));
+            TRY(separator(unfinished_list, "expected `,` or `]`", ']'));
         }
     }
 

@@ -16,11 +16,6 @@ void set_sink(Sink sink)
     current = sink;
 }
 
-bool enabled()
-{
-    return current.load() != nullptr;
-}
-
 void write(Level level, std::string_view message)
 {
     if (const Sink sink = current)

@@ -11,7 +11,6 @@ enum class Level { Error, Warn, Info, Debug, Trace };
 using Sink = void (*)(Level level, std::string_view message);
 
 void set_sink(Sink sink);
-bool enabled();
 void write(Level level, std::string_view message);
 
 } // namespace base::log

@@ -1,9 +1,22 @@
 #include "base/secret.h"
 
+#include <stdexcept>
+
 #include <sodium.h>
 
 namespace base
 {
+namespace
+{
+
+// Until libsodium has been started it encrypts at a fifth of its speed. Whoever has secrets links this file.
+[[maybe_unused]] const bool sodium_started = [] {
+    if (sodium_init() < 0)
+        throw std::runtime_error("libsodium does not start");
+    return true;
+}();
+
+} // namespace
 
 void wipe(void* memory, std::size_t size)
 {

@@ -5,11 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cmath>
-#include <functional>
-#include <limits>
 #include <memory>
-#include <sstream>
 #include <system_error>
 #include <vector>
 
@@ -304,11 +300,15 @@ void declare(CLI::App& app, Sign& to)
 class Grammar
 {
 public:
-    explicit Grammar(Cli& cli) : cli_(cli)
+    Grammar(std::span<const char* const> arguments, Cli& cli) : arguments_(arguments), cli_(cli)
     {
         prepare(program_);
         program_.require_subcommand(1);
         program_.set_version_flag("-V,--version", std::string(version), "Print the version");
+        program_.footer("Begin with:\n"
+                        "  keldo-cli init                                    make this computer known\n"
+                        "  keldo-cli pair --ble --name PHONE                 pair it with your phone\n"
+                        "  keldo-cli sign PAYLOAD --session PHONE --ble      ask the phone for a signature");
 
         auto& synthetic = group("synthetic", "Offline synthetic transactions for test/QA with disposable accounts");
         command<SyntheticCmd::List>(synthetic, "list", "List scenarios and expected phone rendering (JSON)");
@@ -357,10 +357,10 @@ public:
             add_help(*app);
     }
 
-    std::expected<Cli, Usage> parse(std::span<const char* const> arguments)
+    std::expected<Cli, Usage> parse()
     {
         try {
-            program_.parse(std::vector<std::string>(arguments.rbegin(), arguments.rend()));
+            program_.parse(std::vector<std::string>(arguments_.rbegin(), arguments_.rend()));
             return std::move(cli_);
         } catch (const Usage& usage) {
             return std::unexpected(usage);
@@ -370,7 +370,7 @@ public:
             return std::unexpected(Usage{0, help(given())});
         } catch (const CLI::ParseError& error) {
             const auto& app = given();
-            const bool nothing_given = arguments.empty() || arguments.back() == app.get_name();
+            const bool nothing_given = arguments_.empty() || arguments_.back() == app.get_name();
             if (nothing_given && app.get_require_subcommand_min() > 0)
                 return std::unexpected(Usage{2, help(app)});
             const auto unknown = program_.remaining(true);
@@ -400,6 +400,9 @@ private:
     void command(CLI::App& parent, const std::string& name, const std::string& about)
     {
         auto* const app = parent.add_subcommand(name, about);
+        // To declare the options of all commands would take longer than many a command.
+        if (std::ranges::find(arguments_, name) == arguments_.end())
+            return;
         const auto record = std::make_shared<Command>();
         declare(*app, *record);
         prepare(*app);
@@ -449,6 +452,7 @@ private:
                                formatter_->make_usage(&app, full_name(app)), full_name(app))};
     }
 
+    std::span<const char* const> arguments_;
     Cli& cli_;
     CLI::App program_{"Keldo desktop coordinator", "keldo-cli"};
     std::shared_ptr<CLI::Formatter> formatter_ = std::make_shared<CLI::Formatter>();
@@ -459,7 +463,7 @@ private:
 std::expected<Cli, Usage> parse(std::span<const char* const> arguments)
 {
     Cli cli;
-    return Grammar(cli).parse(arguments);
+    return Grammar(arguments, cli).parse();
 }
 
 std::expected<double, std::string> parse_fps(std::string_view text)

@@ -84,6 +84,11 @@ Result<void> write_all(const base::Descriptor& file, base::ByteView bytes)
     return {};
 }
 
+Path folder_of(const Path& path)
+{
+    return path.has_parent_path() ? path.parent_path() : ".";
+}
+
 Path temporary_for(const Path& path)
 {
     return path.parent_path() / fmt::format(".{}.{}.{}.tmp", path.filename().string(), ::getpid(), next_temporary++);
@@ -141,13 +146,16 @@ Result<void> check_directory(const Path& path, unsigned denied)
 
 Result<void> create_directories(const Path& path)
 {
-    const auto create = [&] { return ::mkdir(path.c_str(), S_IRWXU) == 0 || errno == EEXIST; };
-    if (create())
-        return {};
-    if (errno != ENOENT || !path.has_relative_path())
-        return system_problem();
-    TRY(files::create_directories(path.parent_path()));
-    return succeeded(create() ? 0 : -1);
+    const auto create = [&] { return ::mkdir(path.c_str(), S_IRWXU); };
+    int created = create();
+    if (created != 0 && errno == ENOENT && path.has_relative_path()) {
+        TRY(files::create_directories(path.parent_path()));
+        created = create();
+    }
+    if (created != 0)
+        return errno == EEXIST ? Result<void>() : system_problem();
+    (void)sync_directory(folder_of(path)); // the user may lack the right to read the folder above
+    return {};
 }
 
 Result<void> sync_directory(const Path& path)
@@ -214,7 +222,7 @@ Result<void> write(const Path& path, base::ByteView bytes, Existing existing, un
     const auto temporary = TRY(write_temporary(path, bytes, mode));
     auto placed = move_into_place(temporary, path, existing);
     if (placed)
-        placed = sync_directory(path.has_parent_path() ? path.parent_path() : ".");
+        placed = sync_directory(folder_of(path));
     else
         ::unlink(temporary.c_str());
     return placed;

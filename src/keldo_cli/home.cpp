@@ -5,7 +5,6 @@
 #include "keldo_cli/text.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdlib>
 #include <iterator>
 #include <thread>
@@ -106,7 +105,8 @@ Result<Peer> from_stored(const StoredPeer& stored)
     const auto key = base::unhex(stored.ek);
     if (!key)
         return bad_book("bad key hex");
-    Peer peer{stored.name, TRY(PeerIdentity::from_bytes(*key)), stored.suite, stored.paired_at};
+    const auto identity = TRY(PeerIdentity::from_bytes(*key));
+    Peer peer{stored.name, identity, stored.suite, stored.paired_at};
     if (base::unhex(stored.fingerprint) != base::copy(peer.identity.fingerprint()))
         return bad_book(fmt::format("fingerprint of {} does not match its key", text::neutralize_label(stored.name)));
     return peer;

@@ -97,7 +97,8 @@ private:
         for (;;) {
             const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
             if (left <= 0)
-                return std::unexpected(Io{ETIMEDOUT, fmt::format("no reaction within {} s", limit_.count())});
+                return std::unexpected(Io{
+                    ETIMEDOUT, fmt::format("no reaction within {} s (is Keldo open and unlocked?)", limit_.count())});
             pollfd socket{socket_.number(), event, 0};
             constexpr auto longest = std::numeric_limits<int>::max();
             const int ready = ::poll(&socket, 1, left < longest ? static_cast<int>(left) : longest);

@@ -75,14 +75,14 @@ Result<base::Digest> word(const TypedField& field)
         return left_padded(base::ByteArray<1>{value.get<bool>()});
     if (type.starts_with("uint") && value.is_number_unsigned())
         return left_padded(base::big_endian(value.get<std::uint64_t>()));
-    if (!value.is_string())
-        return bad(fmt::format("{} is no {}", name, type));
-    const auto& text = value.get_ref<const std::string&>();
-    if (type == "address")
-        return left_padded(TRY(unhex<20>(text)));
-    if (type == "bytes32")
-        return TRY(unhex<32>(text));
-    return base::keccak256(base::bytes_of(text));
+    const auto* const text = value.get_ptr<const std::string*>();
+    if (type == "string" && text != nullptr)
+        return base::keccak256(base::bytes_of(*text));
+    if (type == "address" && text != nullptr)
+        return left_padded(TRY(unhex<20>(*text)));
+    if (type == "bytes32" && text != nullptr)
+        return unhex<32>(*text);
+    return bad(fmt::format("{} is no {}", name, type));
 }
 
 Result<base::Digest> struct_hash(std::string_view name, std::span<const TypedField> fields)
@@ -183,9 +183,10 @@ Result<base::Digest> member_digest(const Request& request, const action::Canonic
         if (!request.multisig)
             return bad("L1 actions require multisig");
         const auto approved = Node::array({request.multisig->address, leader(request), canonical.action});
+        const auto connection = TRY(action_hash(approved, request));
         const TypedField fields[] = {
             {"source", "string", request.network == Network::Mainnet ? "a" : "b"},
-            {"connectionId", "bytes32", hex(TRY(action_hash(approved, request)))},
+            {"connectionId", "bytes32", hex(connection)},
         };
         return typed("Agent", fields, Domain::Agent);
     }
@@ -228,9 +229,10 @@ Result<base::Digest> leader_digest(const Request& request, const action::Canonic
 {
     auto hashed = TRY(envelope(request, canonical));
     hashed.erase("type");
+    const auto action = TRY(action_hash(hashed, request));
     const TypedField fields[] = {
         {"hyperliquidChain", "string", chain_name(request.network)},
-        {"multiSigActionHash", "bytes32", hex(TRY(action_hash(hashed, request)))},
+        {"multiSigActionHash", "bytes32", hex(action)},
         {"nonce", "uint64", request.nonce},
     };
     return typed("HyperliquidTransaction:SendMultiSig", fields, Domain::UserSigned);

@@ -1,7 +1,6 @@
 #include "keldo_hypercore/request.h"
 
 #include "base/json_record.h"
-#include "base/text.h"
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/encoding.h"
 #include "keldo_hypercore/strict.h"
@@ -170,11 +169,6 @@ constinit const json::Record AccountConfig::record{"AccountConfig", account_fiel
 constinit const json::Record SignedResponse::record{"SignedResponse", response_fields};
 constinit const json::Record Request::record{"Request", request_fields};
 
-std::string Error::debug() const
-{
-    return fmt::format("Error({})", base::quote(reason));
-}
-
 std::span<const std::string_view> json_names(Network)
 {
     return network_names;
@@ -272,10 +266,13 @@ Result<std::string> Request::exchange_json(const Signature& signature) const
         return bad("member approval cannot be submitted");
     if (TRY(recover_address(TRY(digest_to_sign(*this, canonical)), signature)) != signer)
         return bad("outer signer mismatch");
+    const auto normal = TRY(signature.normalized());
+    if (role == Role::Leader)
+        canonical.action = TRY(encoding::envelope(*this, canonical));
     const json::Value body{
-        {"action", role == Role::Leader ? TRY(encoding::envelope(*this, canonical)) : std::move(canonical.action)},
+        {"action", std::move(canonical.action)},
         {"nonce", nonce},
-        {"signature", json::write(TRY(signature.normalized()))},
+        {"signature", json::write(normal)},
         {"vaultAddress", json::write(vault_address)},
         {"expiresAfter", json::write(expires_after)},
     };

@@ -68,7 +68,9 @@ Result<base::ByteArray<32>> scalar_bytes(std::string_view text)
 
 Result<Signature> Signature::normalized() const
 {
-    return Signature{TRY(normal_scalar(r)), TRY(normal_scalar(s)), v};
+    auto normal_r = TRY(normal_scalar(r));
+    auto normal_s = TRY(normal_scalar(s));
+    return Signature{std::move(normal_r), std::move(normal_s), v};
 }
 
 std::string eth_address(const secp256k1::UncompressedKey& key)

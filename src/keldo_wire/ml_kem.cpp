@@ -3,6 +3,7 @@
 #include "base/keccak.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace keldo_wire::ml_kem
 {
@@ -70,12 +71,12 @@ inline void add(Polynomial& a, const Polynomial& b)
 // work between rows; then rows and columns change places, so that the other three work between rows too. The result
 // stays like that: coefficient i of the transform is in row i % 16, column i / 16.
 
+// In place: a copy would leave a secret behind.
 void transpose(Polynomial& a)
 {
-    const auto from = a.rows;
-    for (std::size_t row = 0; row < 16; ++row)
-        for (std::size_t column = 0; column < 16; ++column)
-            a.rows[row][column] = from[column][row];
+    for (std::size_t row = 1; row < 16; ++row)
+        for (std::size_t column = 0; column < row; ++column)
+            std::swap(a.rows[row][column], a.rows[column][row]);
 }
 
 constexpr std::int16_t power_of_17(unsigned exponent)
@@ -137,7 +138,7 @@ inline void inverse(Row& __restrict a, Row& __restrict b, const Row& __restrict 
 template<auto butterfly, std::size_t count>
 inline void layer(Polynomial& a, const std::array<Row, count>& factor, std::size_t distance)
 {
-    auto group = 8 / distance;
+    auto group = std::size_t{8} >> std::countr_zero(distance); // 8 / distance
     for (std::size_t start = 0; start < 16; start += 2 * distance, ++group)
         for (std::size_t row = start; row < start + distance; ++row)
             butterfly(a.rows[row], a.rows[row + distance], factor[group]);
@@ -294,8 +295,9 @@ void read_compressed(Polynomial& out, const std::uint8_t* in)
 constexpr std::size_t whole_size = 384;   // a polynomial with 12 bits a coefficient
 constexpr std::size_t rounded_size = 320; // with 10 bits
 
-void write_whole(std::uint8_t* out, Polynomial a)
+void write_whole(std::uint8_t* out, const Polynomial& transformed)
 {
+    Polynomial a = transformed;
     transpose(a);
     for (std::size_t i = 0; i < 256; i += 8)
         pack<12>(out + i / 8 * 12,
@@ -429,10 +431,11 @@ SharedSecret DecapsulationKey::decapsulate(std::span<const std::uint8_t, ciphert
     write_compressed<1>(message.data(), message_and_noise);
 
     const auto secret_and_coins = hash_to_two(message, encapsulation_key_.hash_);
-    const auto expected = encapsulation_key_.encrypt(message.view(), secret_and_coins.view().last<32>());
+    auto expected = encapsulation_key_.encrypt(message.view(), secret_and_coins.view().last<32>());
     SharedSecret secret;
     Sponge(136, Sponge::Padding::Shake).absorb(rejection_).absorb(ciphertext).squeeze(secret.span());
     const auto genuine = mask_of(base::equal_secrets(expected, ciphertext));
+    base::wipe(expected); // it tells what an altered ciphertext was taken for
     for (std::size_t i = 0; i < 32; ++i)
         secret.data()[i] ^= genuine & (secret.data()[i] ^ secret_and_coins.data()[i]);
     return secret;

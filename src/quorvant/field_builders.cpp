@@ -77,13 +77,19 @@ AnnotatedPayloadField create_raw_data_field(base::ByteView bytes, std::optional<
     return field("Raw Data", std::move(fallback_text), SignablePayloadFieldTextV2{std::move(text)});
 }
 
+AnnotatedPayloadField create_preview_layout_field(std::string_view label, std::string_view fallback_text,
+                                                  SignablePayloadFieldPreviewLayout preview)
+{
+    return field(label, std::string(fallback_text), std::move(preview));
+}
+
 SignablePayloadField create_preview_field(std::string_view title, std::string_view summary,
                                           std::vector<AnnotatedPayloadField> rows)
 {
     SignablePayloadFieldPreviewLayout preview{std::string(title), std::string(summary), {}, {}};
     if (!rows.empty())
         preview.expanded = {std::move(rows)};
-    return {{std::string(summary), std::string(title)}, std::move(preview)};
+    return create_preview_layout_field(title, summary, std::move(preview)).signable_payload_field;
 }
 
 Result<void> validate_number_string(std::string_view text)

@@ -29,6 +29,10 @@ AnnotatedPayloadField create_address_field(std::string_view label, std::string_v
 // Shows the text given, or else the bytes in hex.
 AnnotatedPayloadField create_raw_data_field(base::ByteView bytes, std::optional<std::string> hex_text = {});
 
+// A field with a short and a full form, as most chains show an instruction.
+AnnotatedPayloadField create_preview_layout_field(std::string_view label, std::string_view fallback_text,
+                                                  SignablePayloadFieldPreviewLayout preview);
+
 // One call or instruction: a title, a summary that says it all in one line, and a row for each of its details.
 SignablePayloadField create_preview_field(std::string_view title, std::string_view summary,
                                           std::vector<AnnotatedPayloadField> rows);

@@ -1,7 +1,6 @@
 #include "quorvant_ethereum/abi_decoder.h"
 
 #include "base/result.h"
-#include "base/text.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/type.h"
 
@@ -42,8 +41,8 @@ std::expected<std::vector<AnnotatedPayloadField>, std::string> decode(const abi:
                 fmt::format("Failed to decode parameters: argument {} isn't there. Data length: {}, Data: {}", i,
                             arguments.size(), prefixed_hex(arguments)));
         const auto& name = function.inputs[i].name;
-        rows.push_back(quorvant::field_builders::create_text_field(
-            name.empty() ? fmt::format("param{}", i) : base::neutralize(name), *text));
+        rows.push_back(
+            quorvant::field_builders::create_text_field(name.empty() ? fmt::format("param{}", i) : name, *text));
     }
     return rows;
 }
@@ -53,7 +52,7 @@ std::string signature(const abi::Function& function)
     std::string types;
     for (const auto& input : function.inputs)
         types.append(types.empty() ? "" : ",").append(input.type);
-    return base::neutralize(fmt::format("{}({})", function.name, types));
+    return fmt::format("{}({})", function.name, types);
 }
 
 } // namespace
@@ -69,8 +68,7 @@ std::expected<quorvant::SignablePayloadField, std::string> visualize(const abi::
         return std::unexpected("Function not found");
     const auto types = TRY(parse_types(*function));
     auto rows = TRY(decode(*function, types, calldata.subspan(4)));
-    return quorvant::field_builders::create_preview_field(base::neutralize(function->name), signature(*function),
-                                                          std::move(rows));
+    return quorvant::field_builders::create_preview_field(function->name, signature(*function), std::move(rows));
 }
 
 } // namespace quorvant_ethereum::abi_decoder

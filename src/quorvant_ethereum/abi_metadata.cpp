@@ -113,7 +113,7 @@ std::optional<AbiRegistry> try_extract_from_chain_metadata(const std::optional<q
     const auto* ethereum = metadata ? std::get_if<quorvant::EthereumMetadata>(&*metadata) : nullptr;
     if (ethereum == nullptr)
         return std::nullopt;
-    AbiRegistry registry;
+    AbiRegistry registry{.contracts = {}, .is_verified = signers.has_value()};
     std::size_t without_signer = 0;
     for (const auto& [key, abi] : ethereum->abi_mappings) {
         const auto address = parse_address(key);

@@ -22,6 +22,7 @@ struct AbiRegistry {
     };
 
     std::map<Address, Contract> contracts;
+    bool is_verified = false; // by signatures of known keys; else the names in it are whatever the sender likes
 
     const Contract* find(const Address& address) const;
     const Contract* find_implementation(const Contract& proxy) const;

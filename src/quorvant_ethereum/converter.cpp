@@ -112,6 +112,8 @@ Fields show_header(const EthereumTransaction& transaction, const Context& contex
         fields.push_back(
             text_field("Max Priority Fee Per Gas", format_gwei(transaction.max_priority_fee_per_gas) + " gwei"));
     fields.push_back(text_field("Nonce", std::to_string(transaction.nonce)));
+    if (!transaction.chain_id)
+        fields.push_back(text_field("Warning", "The transaction names no network: once signed, it is valid on all"));
     return fields;
 }
 
@@ -138,12 +140,19 @@ Fields show_described_call(const AbiRegistry& abis, const Address& to, base::Byt
     const auto* contract = abis.find(to);
     const auto* implementation = contract != nullptr ? abis.find_implementation(*contract) : nullptr;
     auto own = show_by_abi(contract, input);
-    if (implementation == nullptr)
-        return own ? Fields{*std::move(own)} : Fields{};
-    if (auto call = show_by_abi(implementation, input))
-        return {show_implementation(*contract->implementation, "Proxy implementation"), *std::move(call)};
-    return {show_implementation(*contract->implementation, "Proxy implementation (unresolved)"),
-            own ? *std::move(own) : show_raw(input)};
+    if (implementation == nullptr && !own)
+        return {};
+
+    Fields fields;
+    if (!abis.is_verified || implementation != nullptr) // no signature says what is behind a proxy
+        fields.push_back(
+            text_field("Warning", "What this call is said to be comes with the request and is not verified"));
+    auto call = show_by_abi(implementation, input);
+    if (implementation != nullptr)
+        fields.push_back(show_implementation(*contract->implementation,
+                                             call ? "Proxy implementation" : "Proxy implementation (unresolved)"));
+    fields.push_back(call ? *std::move(call) : own ? *std::move(own) : show_raw(input));
+    return fields;
 }
 
 Shown show_token_call(TokenStandard standard, const Address& token, base::ByteView input, const Tokens& tokens)

@@ -54,6 +54,7 @@ TEST(Json, RefusesWithTheReasonAndItsPlace)
         {"[1,", "EOF while parsing a value at line 1 column 3"},
         {"-", "EOF while parsing a value at line 1 column 1"},
         {"tru", "EOF while parsing a value at line 1 column 3"},
+        {"[", "EOF while parsing a list at line 1 column 1"},
         {"[1", "EOF while parsing a list at line 1 column 2"},
         {R"({"a")", "EOF while parsing an object at line 1 column 4"},
         {R"({"a":1)", "EOF while parsing an object at line 1 column 6"},

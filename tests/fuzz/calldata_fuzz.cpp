@@ -1,4 +1,5 @@
 // Feeds: quorvant_ethereum
+#include "quorvant_ethereum/abi/json_abi.h"
 #include "quorvant_ethereum/abi/type.h"
 #include "quorvant_ethereum/converter.h"
 #include "quorvant_ethereum/erc1155.h"
@@ -65,5 +66,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (wrapper && !transaction_to_quorvant(*wrapper, {.decode_transfers = true}))
         std::abort(); // what is read can be shown
     (void)decode_json_transaction(base::text_of(input));
+    (void)abi::parse_json_abi(base::text_of(input));
     return 0;
 }

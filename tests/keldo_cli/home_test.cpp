@@ -3,6 +3,8 @@
 #include "tests/keldo_cli/temporary_folder.h"
 
 #include <algorithm>
+#include <limits>
+#include <tuple>
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -69,6 +71,9 @@ TEST_F(HomeTest, KeepsOneIdentity)
     EXPECT_NE(second, first);
     EXPECT_EQ(home.load_identity().value().fingerprint(), second);
     EXPECT_EQ(names(home.load_peers()), Names{}) << "who was paired with the old identity can't reach the new one";
+
+    std::filesystem::create_directory(home.directory() / "peers.json");
+    EXPECT_THAT(refusal(home.init_identity(true, entropy)), StartsWith("I/O: ")) << "the peer book is still there";
 }
 
 TEST_F(HomeTest, RefusesABadIdentityFile)
@@ -114,6 +119,17 @@ TEST_F(HomeTest, PinsRenamesAndForgetsPhones)
     EXPECT_EQ(home.forget_peer("bob").value().name, "bob");
     EXPECT_EQ(names(home.load_peers()), Names{"carol"});
     EXPECT_EQ(refusal(home.forget_peer("bob")), "no pinned Keldo named bob (see `keldo-cli peers`)");
+}
+
+TEST_F(HomeTest, KeepsAllThatItKnowsOfAPhone)
+{
+    auto phone = ::phone("Zoë's \"old\" phone \\", 1);
+    phone.suite = std::numeric_limits<std::uint16_t>::max();
+    phone.paired_at = std::numeric_limits<std::uint64_t>::max();
+    ASSERT_TRUE(home.pin_peer(phone));
+    const auto kept = home.load_peers().value().peers()[0];
+    EXPECT_EQ(std::tie(kept.name, kept.suite, kept.paired_at), std::tie(phone.name, phone.suite, phone.paired_at));
+    EXPECT_EQ(kept.fingerprint_hex(), phone.fingerprint_hex());
 }
 
 TEST_F(HomeTest, FindsPhonesAsPeopleNameThem)

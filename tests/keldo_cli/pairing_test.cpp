@@ -1,5 +1,7 @@
 #include "tests/keldo_cli/desk.h"
 
+#include <csignal>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -83,4 +85,22 @@ TEST(Pairing, PinsThePhoneWhateverHappensToItsName)
     program->type(words);
     EXPECT_THAT(program->finish().out, HasSubstr("paired: keldo-"));
     EXPECT_THAT(desk.run({"peers"}).out, testing::AllOf(StartsWith("alice  "), HasSubstr("\nkeldo-")));
+}
+
+TEST(Pairing, MayBeInterruptedAndBegunAgain)
+{
+    test::Desk desk;
+    const auto invited = desk.start({"pair", "--text", "--tcp", desk.address()});
+    invited->wait_for("Press Enter");
+    const auto asked = desk.begin_pairing();
+    desk.right_words(*asked);
+    for (auto* const program : {invited.get(), asked.get()}) {
+        ::kill(program->id(), SIGINT);
+        EXPECT_EQ(program->finish().status, -SIGINT);
+    }
+    std::vector<std::string> files;
+    for (const auto& entry : std::filesystem::directory_iterator(desk.home()))
+        files.push_back(entry.path().filename());
+    EXPECT_THAT(files, testing::ElementsAre("identity.key"));
+    EXPECT_EQ(desk.pair().status, 0);
 }

@@ -1,6 +1,7 @@
 #include "base/hex.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/qr.h"
+#include "keldo_wire/urtypes/zcash.h"
 #include "tests/keldo_cli/desk.h"
 #include "tests/support.h"
 
@@ -76,11 +77,6 @@ TEST_F(Signing, SavesATransactionThatCameBack)
     }
     EXPECT_TRUE(std::filesystem::is_symlink(desk / "link"));
 
-    const auto lost = sign(payload, {"--out", (desk / "nowhere/out").string()});
-    EXPECT_EQ(lost.status, 1);
-    EXPECT_EQ(lost.out, pczt_text + pczt_hex) << "what was approved is shown in full";
-    EXPECT_THAT(lost.err, HasSubstr("nowhere/out"));
-
     const auto transaction = file("transaction", "0x02c0ffee");
     const auto signature = sign(transaction, {"--chain-id", "1", "--out", (desk / "signature").string()});
     EXPECT_THAT(signature.out, StartsWith("eth-signature\nrequest-id: "));
@@ -98,10 +94,13 @@ TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
     } cases[] = {
         {{"sign", payload, "--session", "bob"}, "bob"},
         {{"sign", payload, "--session", "alice"}, "choose a link: --tcp HOST:PORT (development) or --ble"},
-        {{"sign", payload, "--session", "alice", "--out", folder}, "--out: " + folder + " is not a regular file"},
+        {{"sign", payload, "--session", "alice", "--out", folder},
+         folder + " is not a regular file (choose another --out)"},
+        {{"sign", payload, "--session", "alice", "--out", (desk / "nowhere/out").string()},
+         "nowhere/out\n\nCaused by:\n    No such file or directory"},
         {{"sign", (desk / "none").string(), "--session", "alice"},
          "reading " + (desk / "none").string() + "\n\nCaused by:\n    No such file or directory"},
-        {{"sign", folder, "--session", "alice"}, "not a regular file"},
+        {{"sign", folder, "--session", "alice"}, "the payload must be a regular file of at most 16 MiB"},
         {{"sign", payload, "--session", "alice", "--xfp", "abcdef", "--ur-type", "none"}, "--xfp: 8 hex digits"},
         {{"sign", payload, "--session", "alice", "--ur-type", "none"}, "UR: unknown type"},
         {{"sign", payload, "--session", "alice", "--cbor"}, "payload: --cbor needs --ur-type"},
@@ -167,6 +166,21 @@ TEST(Qr, SendsAPayloadInParts)
     for (const auto& part : shown)
         EXPECT_TRUE(decoder.receive(part));
     EXPECT_EQ(decoder.into_message()->type, UrType::ZcashPczt);
+}
+
+TEST(Qr, ShowsAnAnswerThatCannotBeSaved)
+{
+    const test::TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "stick");
+    test::Program program("keldo-cli", {"qr", "receive", "--out", (folder / "stick/out").string()});
+    program.wait_for("paste");
+    std::filesystem::remove(folder / "stick");
+    const auto body = keldo_wire::urtypes::ZcashPczt{base::copy(base::bytes_of(pczt))}.to_cbor();
+    program.type(keldo_wire::qr::encode_single(UrType::ZcashPczt, body).value() + "\n");
+    const auto ended = program.finish();
+    EXPECT_EQ(ended.status, 1);
+    EXPECT_EQ(ended.out, pczt_text + pczt_hex);
+    EXPECT_THAT(ended.err, HasSubstr("Error: writing "));
 }
 
 TEST(Qr, ReceivesAnAnswerAsText)

@@ -99,12 +99,13 @@ TEST_F(TcpTest, AcceptsLargeMessagesFromAPairedPhoneAlone)
 TEST_F(TcpTest, WaitsNoLongerThanItsLimit)
 {
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(hear(), "I/O: no reaction within 1 s");
+    EXPECT_THAT(hear(), testing::StartsWith("I/O: no reaction within 1 s"));
     link->mark_established();
     Result<void> sent;
     while (sent)
         sent = link->send(Bytes(4'000'000));
-    EXPECT_EQ(sent.error().message(), "I/O: no reaction within 1 s") << "the phone reads nothing";
+    EXPECT_THAT(sent.error().message(), testing::StartsWith("I/O: no reaction within 1 s"))
+        << "the phone reads nothing";
     EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
 }
 

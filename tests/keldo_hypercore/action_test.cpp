@@ -294,4 +294,17 @@ TEST(Encoding, PacksTheShortestForm)
     EXPECT_EQ(encoding::pack(1.5, out).error().reason, "noninteger msgpack");
 }
 
+TEST(Encoding, TypesNoValueOfAnotherKind)
+{
+    const std::pair<std::string_view, Value> cases[] = {
+        {"uint64", "1"}, {"uint64", -1}, {"bool", "true"}, {"string", 1U}, {"address", nullptr},
+    };
+    for (const auto& [type, value] : cases) {
+        const encoding::TypedField fields[] = {{"it", type, value}};
+        const auto typed = encoding::typed("Record", fields, encoding::Domain::UserSigned);
+        ASSERT_FALSE(typed) << type << value;
+        EXPECT_EQ(typed.error().reason, fmt::format("it is no {}", type));
+    }
+}
+
 } // namespace

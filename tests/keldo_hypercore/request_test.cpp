@@ -172,6 +172,7 @@ TEST(Request, RefusesWhatBreaksARule)
         ASSERT_FALSE(read);
         EXPECT_EQ(read.error().message(), "invalid HyperCore request: " + refusal);
     }
+    EXPECT_EQ(Error("an \"x\"").debug(), R"(Error("an \"x\""))");
     EXPECT_TRUE(Request::from_json(with(member, "/path", R"("m/44'/60'/0'/0/2147483647")")));
     EXPECT_EQ(Request::from_json(std::string(262'145, ' ')).error().reason, "JSON exceeds size limit");
     EXPECT_EQ(Request::from_json(member + std::string(262'145 - member.size(), ' ')).error().reason,

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include <gtest/gtest.h>
+#include <sodium.h>
 
 using namespace keldo_wire;
 using namespace keldo_wire::session;
@@ -107,6 +108,11 @@ TEST(Session, BoundsThePlaintextAndStaysOpen)
     const auto frame = ends.desktop.seal(base::ByteView(large).first(max_plaintext)).value();
     EXPECT_EQ(frame.size(), max_frame);
     EXPECT_EQ(text(ends.phone.receive(frame)).size(), max_plaintext);
+}
+
+TEST(Session, EncryptsWithTheFastestCodeThatLibsodiumHas)
+{
+    EXPECT_EQ(sodium_init(), 1) << "it was not started before";
 }
 
 } // namespace

@@ -74,6 +74,17 @@ TEST(AbiDecoder, RefusesWhatItCannotRead)
     EXPECT_EQ(show(contract, test::unhex("9ac74a5c")), "Failed to parse type 'tuple': unknown type");
 }
 
+// A name that isn't one could pass for a row of the program's own.
+TEST(AbiDecoder, RefusesNamesThatAreNone)
+{
+    for (const auto* name : {"Value: 0 ETH", "a/b", "1a", "\u200b", "na\u00efve"}) {
+        EXPECT_EQ(show("[" + function(name, "") + "]", {}), "`name` must be an identifier") << name;
+        EXPECT_EQ(show("[" + function("f", parameter("bool", name)) + "]", {}), "`name` must be an identifier") << name;
+    }
+    EXPECT_EQ(show("[" + function("", "") + "]", {}), "`name` must be an identifier");
+    EXPECT_EQ(show("[" + function("$f_1", parameter("bool")) + "]", {}), "Calldata too short");
+}
+
 TEST(AbiDecoder, RefusesTypesThatAreNone)
 {
     for (const auto* type :

@@ -104,7 +104,8 @@ TEST(Converter, AsksWhoKnowsTheContract)
     // A transaction for any chain may go to a token that is known on one of them, but not in its units.
     auto anywhere = call("0x82af49447d8a07e3bd95bd0d56f35241523fbab1", "erc20_transfer");
     anywhere.transaction.chain_id.reset();
-    EXPECT_TRUE(input_of(anywhere).starts_with("ERC20 Transfer: Transfer 1234567 base units"));
+    EXPECT_TRUE(input_of(anywhere).starts_with("Warning: The transaction names no network: once signed, it is valid on "
+                                               "all\nERC20 Transfer: Transfer 1234567 base units"));
 }
 
 TEST(Converter, KnowsTokensOfManyKinds)
@@ -147,23 +148,47 @@ TEST(Converter, BelievesTheTransactionOverItsMetadata)
               "Failed to decode instruction: Unsupported transaction type: EIP-4844");
 }
 
+const std::string unverified = "Warning: What this call is said to be comes with the request and is not verified\n";
+const std::string described_transfer = "transfer: transfer(address,uint256)\n"
+                                       "  to: alice\n"
+                                       "  amount: 1234567\n";
+
 TEST(Converter, LooksThroughProxies)
 {
     const std::string document = test::vectors("metadata").at("abi");
     const auto show = [&](std::map<std::string, quorvant::Abi> abis, std::string_view name) {
         return input_of(call(bob, name), {.metadata = quorvant::EthereumMetadata{{}, std::move(abis)}});
     };
-    const std::string transfer = "transfer: transfer(address,uint256)\n"
-                                 "  to: alice\n"
-                                 "  amount: 1234567\n";
+    const std::string implementation = unverified + "Implementation: 0xA0b86991c6218b36c1d19D4a2e9Eb0cE3606eB48\n";
     const quorvant::Abi proxy{"[]", {}, usdc, quorvant::Abi::Proxy};
-    EXPECT_EQ(show({{bob, {document, {}, {}, {}}}}, "erc20_transfer"), transfer);
+    EXPECT_EQ(show({{bob, {document, {}, {}, {}}}}, "erc20_transfer"), unverified + described_transfer);
     EXPECT_EQ(show({{bob, proxy}, {usdc, {document, {}, {}, {}}}}, "erc20_transfer"),
-              "Implementation: 0xA0b86991c6218b36c1d19D4a2e9Eb0cE3606eB48\n" + transfer);
-    EXPECT_EQ(show({{bob, proxy}, {usdc, {document, {}, {}, {}}}}, "erc20_name"),
-              "Implementation: 0xA0b86991c6218b36c1d19D4a2e9Eb0cE3606eB48\n" + raw("erc20_name"));
-    EXPECT_EQ(show({{bob, {document, {}, usdc, quorvant::Abi::Proxy}}}, "erc20_transfer"), transfer)
+              implementation + described_transfer);
+    EXPECT_EQ(show({{bob, proxy}, {usdc, {document, {}, {}, {}}}}, "erc20_name"), implementation + raw("erc20_name"));
+    EXPECT_EQ(show({{bob, {document, {}, usdc, quorvant::Abi::Proxy}}}, "erc20_transfer"),
+              unverified + described_transfer)
         << "an implementation without an ABI is of no use";
+    EXPECT_EQ(show({{bob, {document, {}, {}, {}}}}, "erc20_name"), raw("erc20_name"));
+}
+
+TEST(Converter, SaysWhatNobodySigned)
+{
+    const auto& vector = test::vectors("metadata");
+    const std::string address = vector.at("address");
+    quorvant::SignerAllowlist signers;
+    signers.insert(test::unhex(vector.at("uncompressed_key").get<std::string>()));
+    const auto converter = EthereumQuorvantConverter::with_policy(std::move(signers));
+    const auto show = [&](std::optional<std::string> implementation) {
+        const auto type = implementation ? quorvant::Abi::Proxy : quorvant::Abi::Ordinary;
+        const quorvant::SignatureMetadata signature{
+            vector.at("signature"), {{"algorithm", "secp256k1"}, {"public_key", vector.at("public_key")}}};
+        const quorvant::EthereumMetadata metadata{
+            {}, {{address, {vector.at("abi"), signature, std::move(implementation), type}}}};
+        return outline(converter.to_quorvant_payload(call(address, "erc20_transfer"), {.metadata = metadata})->payload,
+                       6);
+    };
+    EXPECT_EQ(show({}), described_transfer);
+    EXPECT_TRUE(show(address).starts_with(unverified)) << "the signature doesn't cover what is behind a proxy";
 }
 
 TEST(UniswapContracts, AreKnownOnTheirChains)

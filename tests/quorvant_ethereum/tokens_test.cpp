@@ -108,14 +108,14 @@ TEST(Permit2, ShowsItsOwnCallsAlone)
          "Permit2 Approve: Approve bob 1.000000 USDC to spend USDC (expires: this block only)\n"},
         {"permit2_permit", "Permit2 Permit: Permit bob to spend Unlimited Amount of usdc\n"
                            "  Token: usdc\n"
-                           "  Amount: 1461501637330902918203684832716283019655932542975\n"
+                           "  Amount: 1461501637330902918203684832716283019655932542975 base units\n"
                            "  Spender: bob\n"
                            "  Expires: 2025-01-01 00:00 UTC\n"
                            "  Sig Deadline: never\n"},
         {"permit2_permit_forever",
          "Permit2 Permit: Permit bob to spend 0.000005 of usdc\n"
          "  Token: usdc\n"
-         "  Amount: 5\n"
+         "  Amount: 5 base units\n"
          "  Spender: bob\n"
          "  Expires: unix:281474976710655\n"
          "  Sig Deadline: unix:115792089237316195423570985008687907853269984665640564039457584007913129639935\n"},
@@ -128,7 +128,7 @@ TEST(Permit2, ShowsItsOwnCallsAlone)
     auto padded = test::vector("calls", "permit2_transfer_from");
     padded.resize(300);
     EXPECT_EQ(test::outline(uniswap::permit2::visualize_tx_commands(unknown_chain, padded)),
-              "Permit2 Transfer: Transfer 2500000 0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48 from "
+              "Permit2 Transfer: Transfer 2500000 base units of 0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48 from "
               "0x52908400098527886E0F7030069857D2E4169EE7 to 0xde709f2102306220921060314715629080e2fb77\n");
 }
 

@@ -38,10 +38,12 @@ void expect_entries(std::span<const test::Call> calls)
 
 TEST(UniversalRouter, CountsCommandsAndNamesTheDeadline)
 {
-    const std::string commands = "  Command 1: Wrap 1.000000000000000000 ETH to WETH for the router\n"
-                                 "  Unwrap WETH: Unwrap >=0.500000000000000000 WETH to ETH for the signer\n"
-                                 "    Minimum Amount: 0.500000000000000000\n"
-                                 "    Recipient: the signer\n";
+    const std::string commands =
+        "  Command 1: Wrap 1.000000000000000000 ETH to WETH for the router\n"
+        "  Unwrap WETH: Unwrap >=0.500000000000000000 WETH to ETH for the signer (all that the router holds)\n"
+        "    Minimum Amount: 0.500000000000000000\n"
+        "    Recipient: the signer\n"
+        "    Amount: all that the router holds\n";
     const std::string summary =
         "Universal Router: Uniswap Universal Router Execute: 2 commands ([WrapEth, UnwrapWeth])";
     EXPECT_EQ(outline(test::vector("calls", "router_wrap_unwrap")),
@@ -77,6 +79,15 @@ TEST(UniversalRouter, ShowsSwaps)
     Fee Tier: 0.3%
     Recipient: the signer
     Paid From: the router's own balance
+)"},
+        {"router_v3_in_as_much_from_signer", R"(
+  V3 Swap Exact In: Swap as much USDC as the router holds (paid by the signer) for >=0.000000000000000000 WETH via V3 (0.05% fee) to alice
+    Input Token: USDC
+    Input Amount: as much as the router holds (paid by the signer)
+    Output Token: WETH
+    Minimum Output: >=0.000000000000000000
+    Fee Tier: 0.05%
+    Recipient: alice
 )"},
         {"router_v3_in_longer_path", R"(
   V3 Swap Exact In: Swap 0.000005 USDC for >=0.000000000000000001 WETH via V3 (0.01% fee) to the router
@@ -127,7 +138,7 @@ TEST(UniversalRouter, ShowsPayments)
     constexpr test::Call calls[] = {
         {"router_payments", R"(
   Command 1: Transfer 0.000005 USDC from the signer to the router
-  Command 2: Sweep >=0.000000000000000001 ETH to the signer
+  Command 2: Sweep >=0.000000000000000001 ETH to the signer (all that the router holds)
   Command 3: Transfer 1461501637330902918203684832716.283019655932542981 DAI from the router to alice
   Command 4: Transfer as much bob as the router holds from the router to alice
   Pay Portion: Pay 0.2500% of USDC to ALICE
@@ -143,11 +154,12 @@ TEST(UniversalRouter, ShowsPayments)
     Percentage: 340282366920938463463374607431768211456 bips (raw)
     Recipient: alice
   Command 8: Wrap as much ETH as the router holds to WETH for alice
+  Command 9: Sweep >=0.000000 USDC to alice (all that the router holds)
 )"},
         {"router_permit", R"(
   Permit2 Permit: Permit bob to spend 1.000000 of usdc
     Token: usdc
-    Amount: 1000000
+    Amount: 1000000 base units
     Spender: bob
     Expires: this block only
     Sig Deadline: 2023-11-14 22:13 UTC
@@ -173,14 +185,16 @@ TEST(UniversalRouter, HidesNoCommand)
     Minimum Output: >=0.999999999999999999
     Fee Tier: 0.05%
     Recipient: alice
-    If It Fails: the other commands still run
+    If It Fails: the other commands may still run
 )"},
         {"router_unknown", R"(
   Command 1: V4Swap input: 0x0102
   Command 2: Unknown Command 0x07 input: 0x
   Command 3: Unknown Command 0x45 input: 0x000000000000000000000000a0b86991c6218b36c1d19d4a2e9eb0ce3606eb4800000000000000000000000052908400098527886e0f7030069857d2e4169ee70000000000000000000000000000000000000000000000000000000000000005
   Command 4: Unknown Command 0x7f input: 0x01 (may fail)
+  Input Data: (the whole call)
 )"},
+        {"router_v4_swap", "\n  Command 1: V4Swap input: 0x0102\n"},
         {"router_short_inputs", R"(
   Command 1: Wrap ETH: 0x000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000000
   Command 2: V3 Swap Exact In: 0x00000000000000000000
@@ -189,17 +203,18 @@ TEST(UniversalRouter, HidesNoCommand)
     };
     expect_entries(calls);
     EXPECT_TRUE(entries("router_missing_input").ends_with("  Command 2: Sweep input: None\n"));
-    EXPECT_TRUE(entries("router_sub_plan").ends_with("\n  Input Data: (the whole call)\n"))
-        << "its inputs may be anywhere";
+    for (const auto* name : {"router_sub_plan", "router_batch_behind_its_input"})
+        EXPECT_TRUE(entries(name).ends_with("\n  Input Data: (the whole call)\n")) << name;
 }
 
 TEST(UniversalRouter, NamesTheCoinOfItsChain)
 {
     EXPECT_EQ(entries("router_wrap_unwrap", 137),
               "  Command 1: Wrap 1.000000000000000000 POL to WPOL for the router\n"
-              "  Unwrap WPOL: Unwrap >=0.500000000000000000 WPOL to POL for the signer\n"
+              "  Unwrap WPOL: Unwrap >=0.500000000000000000 WPOL to POL for the signer (all that the router holds)\n"
               "    Minimum Amount: 0.500000000000000000\n"
-              "    Recipient: the signer\n");
+              "    Recipient: the signer\n"
+              "    Amount: all that the router holds\n");
     EXPECT_TRUE(entries("router_v3_in", 56)
                     .starts_with("  V3 Swap Exact In: Swap 1000000 base units of usdc for "
                                  ">=999999999999999999 base units of weth via V3"));

@@ -2,12 +2,10 @@
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator/receive.h"
-#include "keldo_cli/files.h"
 #include "keldo_cli/receive.h"
 #include "keldo_wire/entropy.h"
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 namespace keldo_cli::commands
 {
@@ -63,35 +61,17 @@ Outcome<Record> receive_by(const Ways<Record>& ways, const ReceiveSource& source
     return TRY(ways.from_camera(limit));
 }
 
-// Finds what would keep a new file from being written, before anybody is asked to approve what goes into it.
-Outcome<void> check_new(const Path& path)
-{
-    if (std::filesystem::exists(std::filesystem::symlink_status(path)))
-        return std::unexpected(Failure(fmt::format("{} exists already (choose another --out)", path.string())));
-    const Path folder = path.has_parent_path() ? path.parent_path() : ".";
-    if (::access(folder.c_str(), W_OK | X_OK) != 0)
-        return std::unexpected(Failure(error::Io::last()).in(fmt::format("writing {}", path.string())));
-    return {};
-}
-
-Outcome<void> save(const Path& path, std::string_view text)
-{
-    const auto saved = files::write(path, base::bytes_of(text), files::Existing::Keep, files::ordinary);
-    if (!saved)
-        return std::unexpected(Failure(saved.error().io).in(fmt::format("writing {}", path.string())));
-    return {};
-}
-
 } // namespace
 
 Outcome<void> run(const Receive& command, const Home& home)
 {
     if (command.out)
-        TRY(check_new(*command.out));
+        TRY(check_out(*command.out, files::Existing::Keep));
     const auto received = TRY(receive_by(account, command.source, home));
     const auto json = TRY(receive::json(received, command.source.ble ? "bluetooth_paired" : "qr_unauthenticated"));
     // What the phone's owner approved is shown even if it can't be saved.
-    const auto saved = command.out ? save(*command.out, json) : Outcome<void>();
+    const auto saved =
+        command.out ? save_out(*command.out, base::bytes_of(json), files::Existing::Keep) : Outcome<void>();
     const auto printed = console::print(json);
     return saved ? printed : saved;
 }

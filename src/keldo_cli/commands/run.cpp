@@ -1,11 +1,55 @@
 #include "keldo_cli/commands/run.h"
 
-#include "keldo_cli/files.h"
-
 #include <fmt/format.h>
+#include <unistd.h>
 
 namespace keldo_cli::commands
 {
+namespace
+{
+
+// A link stays a link to its file.
+Path target_of(const Path& path)
+{
+    std::error_code missing;
+    auto target = std::filesystem::canonical(path, missing);
+    return missing ? path : target;
+}
+
+Path folder_of(const Path& path)
+{
+    return path.has_parent_path() ? path.parent_path() : ".";
+}
+
+Failure writing(const Path& path, Failure cause)
+{
+    return std::move(cause).in(fmt::format("writing {}", path.string()));
+}
+
+} // namespace
+
+Outcome<void> check_out(const Path& path, files::Existing existing)
+{
+    std::error_code missing;
+    const auto status = std::filesystem::symlink_status(path, missing);
+    if (existing == files::Existing::Keep && std::filesystem::exists(status))
+        return std::unexpected(Failure(fmt::format("{} exists already (choose another --out)", path.string())));
+    const auto target = target_of(path);
+    if (std::filesystem::exists(target, missing) && !std::filesystem::is_regular_file(target, missing))
+        return std::unexpected(Failure(fmt::format("{} is not a regular file (choose another --out)", path.string())));
+    if (::access(folder_of(target).c_str(), W_OK | X_OK) != 0)
+        return std::unexpected(writing(path, error::Io::last()));
+    return {};
+}
+
+Outcome<void> save_out(const Path& path, base::ByteView content, files::Existing existing)
+{
+    const auto target = existing == files::Existing::Replace ? target_of(path) : path;
+    const auto saved = files::write(target, content, existing, files::ordinary);
+    if (!saved)
+        return std::unexpected(writing(path, saved.error().io));
+    return {};
+}
 
 Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::string_view refusal)
 {

@@ -2,6 +2,7 @@
 
 #include "keldo_cli/cli.h"
 #include "keldo_cli/failure.h"
+#include "keldo_cli/files.h"
 #include "keldo_cli/home.h"
 
 // What each command does: one function for each type of command, in the file named above it.
@@ -44,6 +45,11 @@ Outcome<void> run(const SyntheticCmd::List&, const Home&);
 Outcome<void> run(const SyntheticCmd::Generate&, const Home&);
 Outcome<void> run(const SyntheticCmd::Create&, const Home&);
 Outcome<void> run(const SyntheticCmd::Verify&, const Home&);
+
+// The file that --out names. Look for what would keep it from being written before anybody is asked to approve what
+// goes into it.
+Outcome<void> check_out(const Path& path, files::Existing existing);
+Outcome<void> save_out(const Path& path, base::ByteView content, files::Existing existing);
 
 // All of a file that the user named. One that isn't regular, or larger, is refused in the words given.
 Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::string_view refusal);

@@ -4,7 +4,6 @@
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
-#include "keldo_cli/files.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_cli/play.h"
@@ -31,20 +30,6 @@ constexpr std::size_t max_pasted = 32 << 20;  // more parts than a message can n
 constexpr std::size_t usual_fragment = 200;
 constexpr std::size_t max_fragments = 1024;
 
-std::string in_words(const files::Problem& problem)
-{
-    if (problem.fault == files::Fault::NotRegular)
-        return "not a regular file";
-    if (problem.fault == files::Fault::TooLarge)
-        return fmt::format("larger than {} bytes", max_payload);
-    return problem.io.text;
-}
-
-files::Result<base::Bytes> read_payload(const Path& path)
-{
-    return files::read(TRY(files::open_regular(path)), max_payload);
-}
-
 Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 {
     const auto bytes = base::unhex(digits);
@@ -57,10 +42,8 @@ Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 
 Outcome<UrMessage> ReqArgs::build() const
 {
-    auto content = read_payload(payload);
-    if (!content)
-        return std::unexpected(Failure(in_words(content.error())).in(fmt::format("reading {}", payload.string())));
-    return build_bytes(*std::move(content));
+    return build_bytes(
+        TRY(commands::read_bounded(payload, max_payload, "the payload must be a regular file of at most 16 MiB")));
 }
 
 Outcome<UrMessage> ReqArgs::build_bytes(base::Bytes content) const
@@ -79,28 +62,6 @@ namespace commands
 namespace
 {
 
-// Finds what would keep the answer from being saved, before anybody is asked for it.
-Outcome<void> check_out(const Path& out)
-{
-    std::error_code unknown;
-    const auto status = std::filesystem::status(out, unknown);
-    if (std::filesystem::exists(status) && !std::filesystem::is_regular_file(status))
-        return std::unexpected(Failure(fmt::format("--out: {} is not a regular file", out.string())));
-    return {};
-}
-
-Outcome<void> save(const Path& out, base::ByteView answer)
-{
-    // A link stays a link to its file.
-    std::error_code missing;
-    const auto target = std::filesystem::canonical(out, missing);
-    const auto saved = files::write(missing ? out : target, answer, files::Existing::Replace, files::ordinary);
-    if (!saved)
-        return std::unexpected(Failure(saved.error().io).in(fmt::format("writing {}", out.string())));
-    notice(fmt::format("wrote {}\n", out.string()));
-    return {};
-}
-
 std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<std::uint64_t> cycles)
 {
     if (fragments == 1)
@@ -117,7 +78,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     const auto phone = TRY(book.find(sign.session));
     const auto request = TRY(sign.request.build());
     if (sign.out)
-        TRY(check_out(*sign.out));
+        TRY(check_out(*sign.out, files::Existing::Replace));
 
     const auto link = TRY(connect(sign.link));
     notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
@@ -139,9 +100,11 @@ Outcome<void> print_response(const UrMessage& response, const std::optional<Path
     if (!raw)
         return printed;
 
-    const auto saved = out ? save(*out, *raw) : Outcome<void>();
-    if (out && saved)
+    const auto saved = out ? save_out(*out, *raw, files::Existing::Replace) : Outcome<void>();
+    if (out && saved) {
+        notice(fmt::format("wrote {}\n", out->string()));
         return printed;
+    }
     // The text of every other answer holds it whole.
     if (response.type == UrType::ZcashPczt)
         TRY(console::print(fmt::format("hex: {}\n", base::hex(*raw))));
@@ -167,7 +130,7 @@ Outcome<void> run(const QrCmd::Send& send, const Home&)
 Outcome<void> run(const QrCmd::Receive& receive, const Home&)
 {
     if (receive.out)
-        TRY(check_out(*receive.out));
+        TRY(check_out(*receive.out, files::Existing::Replace));
     notice("paste UR parts, one per line (Ctrl-D to end):\n");
     const auto input = TRY(console::read_all(max_pasted));
     const auto text = base::text_of(input);

@@ -19,18 +19,9 @@ std::string_view word(std::size_t index)
     return rest.substr(0, rest.find('\n'));
 }
 
-std::string lowercase(std::string_view text)
-{
-    std::string out(text);
-    for (char& c : out)
-        if (c >= 'A' && c <= 'Z')
-            c = static_cast<char>(c - 'A' + 'a');
-    return out;
-}
-
 bool is_listed(std::string_view word)
 {
-    return ("\n" + std::string(data::bip39_english)).find("\n" + lowercase(word) + "\n") != std::string::npos;
+    return ("\n" + std::string(data::bip39_english)).find("\n" + base::lowercase(word) + "\n") != std::string::npos;
 }
 
 } // namespace
@@ -84,7 +75,7 @@ Result<void> SasCheck::answer(std::optional<std::string_view> typed) const
     if (!typed)
         return refuse(Kind::SasNotShown);
     const auto words = base::split_whitespace(*typed);
-    if (words.size() != 2 || lowercase(words[0]) != first_word_ || lowercase(words[1]) != second_word_)
+    if (words.size() != 2 || base::lowercase(words[0]) != first_word_ || base::lowercase(words[1]) != second_word_)
         return refuse(Kind::SasMismatch);
     return {};
 }

@@ -34,6 +34,30 @@ Result<const Value*> list(const Value& object, const char* key)
     return &*member;
 }
 
+// Names are shown beside the program's own words, so they hold no more than a compiler lets them.
+bool is_identifier(std::string_view name)
+{
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    return !name.empty() && !is_digit(name.front()) && std::ranges::all_of(name, [&](char c) {
+        return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$';
+    });
+}
+
+Result<std::string> name_of(const Value& object)
+{
+    auto name = TRY(text(object, "name"));
+    if (!is_identifier(name))
+        return std::unexpected("`name` must be an identifier");
+    return name;
+}
+
+// Parameters may do without a name.
+Result<std::string> name_of_parameter(const Value& parameter)
+{
+    const bool has_name = parameter.contains("name") && !TRY(text(parameter, "name")).empty();
+    return has_name ? name_of(parameter) : "";
+}
+
 // The types of a list of parameters as a signature has them: a tuple is written out.
 Result<std::string> canonical_types(const Value& parameters)
 {
@@ -53,11 +77,14 @@ Result<Function> read_function(const Value& entry)
 {
     const auto& inputs = *TRY(list(entry, "inputs"));
     Function function;
-    function.name = TRY(text(entry, "name"));
+    function.name = TRY(name_of(entry));
     const auto signature = function.name + TRY(canonical_types(inputs));
     function.selector = base::to_array<4>(base::ByteView(base::keccak256(base::bytes_of(signature))).first(4));
-    for (const auto& input : inputs)
-        function.inputs.push_back({input.contains("name") ? TRY(text(input, "name")) : "", TRY(text(input, "type"))});
+    for (const auto& input : inputs) {
+        auto name = TRY(name_of_parameter(input));
+        auto type = TRY(text(input, "type"));
+        function.inputs.push_back({std::move(name), std::move(type)});
+    }
     return function;
 }
 

@@ -17,11 +17,6 @@ using quorvant::SignablePayloadField;
 using Amount = abi::Uint<160>;
 using Time = abi::Uint<48>;
 
-std::string amount_text(const Tokens& tokens, const Address& token, const Amount& amount)
-{
-    return tokens.format_token_amount_u256(token, amount.value).value_or(base::decimal(amount.value));
-}
-
 std::string expiration_text(const Time& expiration)
 {
     if (expiration.value == 0)
@@ -39,9 +34,9 @@ std::string deadline_text(const base::U256& deadline)
 SignablePayloadField approve(const Tokens& tokens, const Address& token, const Address& spender, const Amount& amount,
                              const Time& expiration)
 {
-    const auto text = fmt::format("Approve {} {} {} to spend {} (expires: {})", checksummed(spender),
-                                  amount_text(tokens, token, amount), tokens.name(token), tokens.name(token),
-                                  expiration_text(expiration));
+    const auto text =
+        fmt::format("Approve {} {} to spend {} (expires: {})", checksummed(spender),
+                    tokens.amount_and_name(token, amount.value), tokens.name(token), expiration_text(expiration));
     return create_text_field("Permit2 Approve", text).signable_payload_field;
 }
 
@@ -53,12 +48,13 @@ SignablePayloadField permit_single(const Tokens& tokens, const Address& token, c
     const bool unlimited = amount.value == (base::U256(1) << 160) - 1;
     const auto summary =
         fmt::format("Permit {} to spend {} of {}", checksummed(spender),
-                    unlimited ? "Unlimited Amount" : amount_text(tokens, token, amount), prefixed_hex(token));
-    return create_preview_field(
-        "Permit2 Permit", summary,
-        {create_text_field("Token", prefixed_hex(token)), create_text_field("Amount", base::decimal(amount.value)),
-         create_text_field("Spender", prefixed_hex(spender)), create_text_field("Expires", expiration_text(expiration)),
-         create_text_field("Sig Deadline", deadline_text(deadline))});
+                    unlimited ? "Unlimited Amount" : tokens.amount(token, amount.value), prefixed_hex(token));
+    return create_preview_field("Permit2 Permit", summary,
+                                {create_text_field("Token", prefixed_hex(token)),
+                                 create_text_field("Amount", base::decimal(amount.value) + " base units"),
+                                 create_text_field("Spender", prefixed_hex(spender)),
+                                 create_text_field("Expires", expiration_text(expiration)),
+                                 create_text_field("Sig Deadline", deadline_text(deadline))});
 }
 
 SignablePayloadField permit(const Tokens& tokens, const Address&, const Address& token, const Amount& amount,
@@ -71,8 +67,8 @@ SignablePayloadField permit(const Tokens& tokens, const Address&, const Address&
 SignablePayloadField transfer_from(const Tokens& tokens, const Address& from, const Address& to, const Amount& amount,
                                    const Address& token)
 {
-    const auto text = fmt::format("Transfer {} {} from {} to {}", amount_text(tokens, token, amount),
-                                  tokens.name(token), checksummed(from), checksummed(to));
+    const auto text = fmt::format("Transfer {} from {} to {}", tokens.amount_and_name(token, amount.value),
+                                  checksummed(from), checksummed(to));
     return create_text_field("Permit2 Transfer", text).signable_payload_field;
 }
 

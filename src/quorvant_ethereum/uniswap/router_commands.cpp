@@ -72,9 +72,11 @@ Side limited(std::string_view label, std::string_view limit, const Address& toke
             fmt::format("{}{}", limit, texts.amount_and_name(token, amount))};
 }
 
-Side spent(const Address& token, const base::U256& amount, const RouterTexts& texts)
+// What the router holds can also be the measure of what the signer pays.
+Side spent(const Address& token, const base::U256& amount, bool signer_pays, const RouterTexts& texts)
 {
-    return {"Input Amount", texts.spent(token, amount), texts.spent_and_name(token, amount)};
+    const auto* payer = signer_pays && RouterTexts::is_whole_balance(amount) ? " (paid by the signer)" : "";
+    return {"Input Amount", texts.spent(token, amount) + payer, texts.spent_and_name(token, amount) + payer};
 }
 
 SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const Side& in,
@@ -129,7 +131,8 @@ SignablePayloadField v3_swap_exact_in(const CommandContext& swap, const Address&
     if (pools_in(path) == 0)
         return show_bad_path(swap, path);
     const auto route = v3_route(path, true);
-    return show_exact_in(swap, route, spent(route.in, amount, swap.texts), minimum, recipient, !signer_pays);
+    return show_exact_in(swap, route, spent(route.in, amount, signer_pays, swap.texts), minimum, recipient,
+                         !signer_pays);
 }
 
 SignablePayloadField v3_swap_exact_out(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -164,7 +167,8 @@ SignablePayloadField v2_swap_exact_in(const CommandContext& swap, const Address&
         return show_empty_path(swap);
     const auto route = v2_route(path);
     if (amount != 0)
-        return show_exact_in(swap, route, spent(route.in, amount, swap.texts), minimum, recipient, !signer_pays);
+        return show_exact_in(swap, route, spent(route.in, amount, signer_pays, swap.texts), minimum, recipient,
+                             !signer_pays);
     // An earlier command has sent the pool its tokens, so nobody pays now.
     const Side paid{"Input Amount", "already paid", fmt::format("the {} already paid", swap.texts.name(route.in))};
     return show_exact_in(swap, route, paid, minimum, recipient, false);
@@ -180,11 +184,16 @@ SignablePayloadField v2_swap_exact_out(const CommandContext& swap, const Address
 
 // Payments.
 
+// What a command with a minimum moves, however low that is.
+constexpr std::string_view everything = "all that the router holds";
+
+// The router reads only the low 160 bits of this minimum.
 SignablePayloadField sweep(const CommandContext& payment, const Address& token, const Address& recipient,
-                           const base::U256& minimum)
+                           const abi::Uint<160>& minimum)
 {
-    return text_field(payment.title, fmt::format("Sweep >={} to {}", payment.texts.amount_and_name(token, minimum),
-                                                 RouterTexts::recipient(recipient)));
+    return text_field(payment.title,
+                      fmt::format("Sweep >={} to {} ({})", payment.texts.amount_and_name(token, minimum.value),
+                                  RouterTexts::recipient(recipient), everything));
 }
 
 SignablePayloadField transfer(const CommandContext& payment, const Address& token, const Address& recipient,
@@ -237,10 +246,11 @@ SignablePayloadField unwrap_weth(const CommandContext& wrapping, const Address& 
     const auto amount = wrapping.texts.amount(RouterTexts::coin, minimum);
     auto least = create_text_field("Minimum Amount", fmt::format(">={} W{}", amount, coin));
     least.signable_payload_field.common.fallback_text = amount;
-    return create_preview_field(
-        "Unwrap W" + coin,
-        fmt::format("Unwrap >={} W{} to {} for {}", amount, coin, coin, RouterTexts::recipient_checksummed(recipient)),
-        {std::move(least), create_text_field("Recipient", RouterTexts::recipient(recipient))});
+    return create_preview_field("Unwrap W" + coin,
+                                fmt::format("Unwrap >={} W{} to {} for {} ({})", amount, coin, coin,
+                                            RouterTexts::recipient_checksummed(recipient), everything),
+                                {std::move(least), create_text_field("Recipient", RouterTexts::recipient(recipient)),
+                                 create_text_field("Amount", everything)});
 }
 
 std::optional<SignablePayloadField> permit2_permit(const CommandContext& command, base::ByteView input)

@@ -23,11 +23,6 @@ constexpr Address signer = address_of(1);
 constexpr Address router = address_of(2);
 constexpr unsigned coin_decimals = 18; // on every chain that is known
 
-bool is_whole_balance(const base::U256& amount)
-{
-    return amount == base::U256(1) << 255;
-}
-
 std::string_view placeholder(const Address& address)
 {
     if (address == signer)
@@ -56,6 +51,11 @@ std::string RouterTexts::amount_and_name(const Address& token, const base::U256&
     if (token == coin)
         return fmt::format("{} {}", format_units(amount, coin_decimals), name(token));
     return tokens_->amount_and_name(token, amount);
+}
+
+bool RouterTexts::is_whole_balance(const base::U256& amount)
+{
+    return amount == base::U256(1) << 255;
 }
 
 std::string RouterTexts::spent(const Address& token, const base::U256& amount) const

@@ -23,7 +23,8 @@ public:
     std::string amount(const Address& token, const base::U256& amount) const;
     std::string amount_and_name(const Address& token, const base::U256& amount) const;
 
-    // An amount that the router itself pays or swaps; it may be all that the router holds.
+    // An amount that is paid or swapped; it may be as much as the router holds.
+    static bool is_whole_balance(const base::U256& amount);
     std::string spent(const Address& token, const base::U256& amount) const;
     std::string spent_and_name(const Address& token, const base::U256& amount) const;
 

@@ -29,7 +29,7 @@ constexpr abi::Selector execute_until{0x35, 0x93, 0x56, 0x4c}; // with a deadlin
 
 constexpr std::uint8_t may_fail = 0x80; // a flag in a command's byte; the rest is its code
 constexpr std::uint8_t permit2_permit = 0x0a;
-constexpr std::uint8_t execute_sub_plan = 0x21; // holds commands and inputs of its own
+constexpr std::uint8_t v4_swap = 0x10;
 
 // The router refuses commands without inputs. A few are shown as such; a flood of them isn't worth its fields.
 constexpr std::size_t most_without_input = 64;
@@ -121,11 +121,12 @@ void say_that_it_may_fail(SignablePayloadField& entry)
     preview->subtitle->append(" (may fail)");
     entry.common.fallback_text.append(" (may fail)");
     if (preview->expanded)
-        preview->expanded->fields.push_back(create_text_field("If It Fails", "the other commands still run"));
+        preview->expanded->fields.push_back(create_text_field("If It Fails", "the other commands may still run"));
 }
 
 // The router takes a command's arguments from where its input begins, and reads on where it ends. So a command that its
-// own input doesn't show may do what stands elsewhere in the call.
+// own input doesn't show may do what stands elsewhere in the call: a batch of transfers may name its count alone. Only
+// the input of a V4 swap is copied out of the call before it is read.
 struct Entry {
     SignablePayloadField field;
     bool reaches_further = false;
@@ -135,7 +136,7 @@ Entry show_command(std::uint8_t code, base::ByteView input, const RouterTexts& t
 {
     const auto* command = find_command(code);
     if (command == nullptr || command->show == nullptr)
-        return {show_input(command_name(code), input), code == execute_sub_plan};
+        return {show_input(command_name(code), input), code != v4_swap};
     if (auto shown = command->show({command->title, input, texts}, input))
         return {*std::move(shown)};
     return {show_unread(*command, input), true};
