@@ -161,6 +161,28 @@ TEST_F(Bluetooth, RefusesToChooseBetweenTwoPhonesButTakesTheOneThatIsNamed)
     EXPECT_EQ(again.hear(7), message(3));
 }
 
+// The coordinator kills the companion when it has its answer, and BlueZ then keeps the phone connected.
+TEST_F(Bluetooth, FindsAPhoneThatIsStillConnected)
+{
+    const auto echo = [] {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+            throw std::runtime_error("no socket");
+        std::thread([phone = base::Descriptor(ends[0])] {
+            char byte = 0;
+            while (recv(phone.number(), &byte, 1, 0) == 1)
+                send(phone.number(), &byte, 1, MSG_NOSIGNAL);
+        }).detach();
+        return base::Descriptor(ends[1]);
+    };
+    test::BlueZ bluez(bus, {{"11:22:33:44:55:66", echo}});
+    for (int i = 0; i < 3; ++i) {
+        const auto helper = start();
+        helper->type(message(50));
+        helper->wait_for(message(50));
+    }
+}
+
 TEST_F(Bluetooth, SaysHowItLostThePhone)
 {
     {
