@@ -206,6 +206,8 @@ int BlueZ::answer(sd_bus_message* call)
 std::string BlueZ::perform(sd_bus_message* call, Device& device)
 {
     const std::string method = sd_bus_message_get_member(call);
+    if (method == "Connect" && device.socket)
+        return "br-connection-profile-unavailable";
     if (method == "Connect") {
         change(device.path, deviceInterface, {{"Connected", true}});
         soon([this, &device] { resolve(device); });
@@ -269,6 +271,9 @@ void BlueZ::lose(Device& device)
 {
     device.answers.reset();
     device.socket.close();
+    for (auto& [path, interfaces] : objects_)
+        if (path.starts_with(device.path + '/'))
+            interfaces[characteristicInterface].erase("MTU");
     change(device.path, deviceInterface, {{"Connected", false}, {"ServicesResolved", false}});
 }
 
