@@ -71,7 +71,9 @@ TEST_F(HomeTest, KeepsOneIdentity)
     EXPECT_EQ(names(home.load_peers()), Names{}) << "who was paired with the old identity can't reach the new one";
 
     std::filesystem::create_directory(home.directory() / "peers.json");
-    EXPECT_THAT(refusal(home.init_identity(true, entropy)), StartsWith("I/O: ")) << "the peer book is still there";
+    EXPECT_THAT(refusal(home.init_identity(true, entropy)),
+                testing::AllOf(StartsWith("I/O: "), testing::EndsWith("/peers.json)")))
+        << "the peer book is still there";
 }
 
 TEST_F(HomeTest, RefusesABadIdentityFile)
