@@ -104,8 +104,9 @@ TEST_F(HomeTest, RefusesADirectoryThatOthersMayChange)
     EXPECT_FALSE(home.pin_peer(phone("alice", 1)));
 
     std::filesystem::create_symlink(home.directory(), folder / "link");
-    EXPECT_THAT(refusal(Home(folder / "link").load_peers()),
-                testing::EndsWith("is a symbolic link; use the real directory"));
+    for (const auto* const name : {"link", "link/"})
+        EXPECT_THAT(refusal(Home(folder / name).load_peers()),
+                    testing::EndsWith("is a symbolic link; use the real directory"));
 }
 
 TEST_F(HomeTest, PinsRenamesAndForgetsPhones)
