@@ -76,7 +76,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     const auto key = TRY(home.load_identity());
     const auto book = TRY(home.load_peers());
     const auto phone = TRY(book.find(sign.session));
-    const auto request = TRY(sign.request.build());
+    auto request = TRY(sign.request.build());
     if (request.body.size() > keldo_wire::envelope::max_body)
         return std::unexpected(Failure("the request is too large: Keldo takes 4 MiB at the most"));
     if (sign.out)
@@ -86,7 +86,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
                        text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
     keldo_wire::entropy::OsEntropy entropy;
-    return TRY(coordinator::sign(key, {phone.suite, phone.identity}, request, *link, entropy));
+    return TRY(coordinator::sign(key, {phone.suite, phone.identity}, std::move(request), *link, entropy));
 }
 
 } // namespace
