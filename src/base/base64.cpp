@@ -19,10 +19,11 @@ constexpr auto values = [] {
 
 } // namespace
 
-std::string base64(ByteView bytes)
+std::string base64(ByteView bytes, std::string text)
 {
-    std::string out((bytes.size() + 2) / 3 * 4, '=');
-    auto to = out.begin();
+    const auto start = text.size();
+    text.resize(start + (bytes.size() + 2) / 3 * 4, '=');
+    auto* to = text.data() + start;
     const auto put = [&](std::uint32_t group, std::size_t characters) {
         for (std::size_t k = 0; k < characters; ++k)
             *to++ = alphabet[(group >> (18 - 6 * k)) & 63];
@@ -31,7 +32,7 @@ std::string base64(ByteView bytes)
         put(std::uint32_t{bytes[0]} << 16 | std::uint32_t{bytes[1]} << 8 | bytes[2], 4);
     if (!bytes.empty())
         put(std::uint32_t{bytes[0]} << 16 | (bytes.size() == 2 ? std::uint32_t{bytes[1]} << 8 : 0), bytes.size() + 1);
-    return out;
+    return text;
 }
 
 std::optional<Bytes> unbase64(std::string_view text)

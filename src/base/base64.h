@@ -9,8 +9,8 @@
 namespace base
 {
 
-// The standard alphabet, padded.
-std::string base64(ByteView bytes);
+// The standard alphabet, padded; behind a text, if there is one.
+std::string base64(ByteView bytes, std::string text = {});
 
 // Reads the standard alphabet with any number of '=' behind it, none included. Bits left over in a short last group are
 // ignored; every other character, white space too, refuses the text.

@@ -85,6 +85,20 @@ Result<Reply> receive_reply(const keldo_wire::envelope::RequestId& request, Sess
     return *std::move(reply);
 }
 
+Result<UrMessage> ask(const StaticKey& key, const Pinned& phone, const Payload& request, Transport& link,
+                      Entropy& entropy)
+{
+    auto established = TRY(handshake(key, phone, link, entropy));
+    auto& session = std::get<Session>(established);
+    TRY(send_request(request, session, link));
+    auto reply = TRY(receive_reply(request.request_id, session, link));
+    TRY(require_peer_close(session, link));
+    if (auto* const refusal = std::get_if<Refusal>(&reply))
+        return std::unexpected(error::Refused{refusal->code, std::move(refusal->reason)});
+    auto& response = std::get<Payload>(reply);
+    return UrMessage{response.ur_type, std::move(response.body)};
+}
+
 } // namespace
 
 Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link, SasPrompt& prompt, Entropy& entropy)
@@ -114,22 +128,14 @@ Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link
 Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link,
                            Entropy& entropy)
 {
-    const auto payload = TRY(Payload::request(request.type, std::move(request.body), entropy));
-    auto established = TRY(handshake(key, phone, link, entropy));
-    auto& session = std::get<Session>(established);
-    TRY(send_request(payload, session, link));
-    auto reply = TRY(receive_reply(payload.request_id, session, link));
-    TRY(require_peer_close(session, link));
-    if (auto* const refusal = std::get_if<Refusal>(&reply))
-        return std::unexpected(error::Refused{refusal->code, std::move(refusal->reason)});
-    auto& response = std::get<Payload>(reply);
-    return UrMessage{response.ur_type, std::move(response.body)};
+    return ask(key, phone, TRY(Payload::request(request.type, std::move(request.body), entropy)), link, entropy);
 }
 
-Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, const UrMessage& request, Transport& link,
-                       Entropy& entropy)
+Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy)
 {
-    auto response = TRY(exchange(key, phone, request, link, entropy));
+    auto sent = TRY(Payload::request(request.type, std::move(request.body), entropy));
+    auto response = TRY(ask(key, phone, sent, link, entropy));
+    request.body = std::move(sent.body);
     TRY(payload::check_response(request, response));
     return response;
 }

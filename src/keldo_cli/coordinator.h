@@ -45,7 +45,6 @@ Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage 
                            Entropy& entropy);
 
 // The same for a signing request, whose answer is known to fit it.
-Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, const UrMessage& request, Transport& link,
-                       Entropy& entropy);
+Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy);
 
 } // namespace keldo_cli::coordinator

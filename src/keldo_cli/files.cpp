@@ -156,13 +156,16 @@ Result<void> create_directories(const Path& path)
     }
     if (created != 0)
         return errno == EEXIST ? Result<void>() : system_problem();
-    (void)sync_directory(folder_of(path)); // the user may lack the right to read the folder above
-    return {};
+    return sync_directory(folder_of(path));
 }
 
 Result<void> sync_directory(const Path& path)
 {
-    return flush(TRY(open(path, O_RDONLY | O_DIRECTORY)));
+    const auto synced = [&]() -> Result<void> { return flush(TRY(open(path, O_RDONLY | O_DIRECTORY))); }();
+    // Who may write to a folder may lack the right to read it, and some network drives can't do this.
+    if (!synced && (synced.error().io.number == EACCES || synced.error().io.number == EINVAL))
+        return {};
+    return synced;
 }
 
 Result<base::Descriptor> open_private(const Path& path)

@@ -46,7 +46,7 @@ Result<void> check_directory(const Path& path, unsigned denied);
 // Creates a directory and its missing parents, open to their owner alone. One that is there is left as it is.
 Result<void> create_directories(const Path& path);
 
-// Makes the names in a directory survive a loss of power.
+// Makes the names in a directory survive a loss of power, as far as the user and the file system can.
 Result<void> sync_directory(const Path& path);
 
 // A private file: regular, not a link, with no permission for group and others.

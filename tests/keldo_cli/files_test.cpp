@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace keldo_cli;
 using base::bytes_of;
@@ -61,6 +62,21 @@ TEST(Files, KeepsOrReplacesWhatExists)
     EXPECT_EQ(content(folder / "file"), "new");
     EXPECT_TRUE(files::open_private(folder / "file")) << "its mode is that of a private file";
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST(Files, WritesToAFolderThatItMayNotRead)
+{
+    const test::TemporaryFolder folder;
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0300));
+    constexpr uid_t nobody = 65534;
+    if (::geteuid() == 0) { // who may read everything
+        ASSERT_EQ(::chown(folder.path().c_str(), nobody, nobody), 0);
+        ASSERT_EQ(::seteuid(nobody), 0);
+    }
+    EXPECT_TRUE(files::write(folder / "file", bytes_of("content"), Existing::Keep));
+    ASSERT_EQ(::seteuid(::getuid()), 0);
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0700));
+    EXPECT_EQ(content(folder / "file"), "content");
 }
 
 TEST(Files, AWriterMayDieAtAnyPoint)

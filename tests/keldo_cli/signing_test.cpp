@@ -69,13 +69,17 @@ TEST_F(Signing, SavesATransactionThatCameBack)
 
     const auto out = file("out", "something older and longer than the transaction");
     std::filesystem::create_symlink("out", desk / "link");
-    for (const auto& path : {out, (desk / "link").string(), (desk / "new").string()}) {
+    std::filesystem::create_symlink("later", desk / "link to a new file");
+    for (const auto& path :
+         {out, (desk / "link").string(), (desk / "link to a new file").string(), (desk / "new").string()}) {
         const auto saved = sign(payload, {"--out", path});
         EXPECT_EQ(saved.out, pczt_text);
         EXPECT_THAT(saved.err, EndsWith("wrote " + path + "\n"));
         EXPECT_EQ(test::content(path), pczt);
     }
     EXPECT_TRUE(std::filesystem::is_symlink(desk / "link"));
+    EXPECT_EQ(test::content(desk / "later"), pczt);
+    EXPECT_EQ(std::filesystem::status(out).permissions(), std::filesystem::perms(0600)) << "as it was before";
 
     const auto transaction = file("transaction", "0x02c0ffee");
     const auto signature = sign(transaction, {"--chain-id", "1", "--out", (desk / "signature").string()});
@@ -87,6 +91,7 @@ TEST_F(Signing, SavesATransactionThatCameBack)
 TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
 {
     const auto payload = file("payload", pczt);
+    const auto large = file("large", "psbt" + std::string(5 << 20, '\xff'));
     const auto folder = desk.home();
     const struct {
         std::vector<std::string> arguments;
@@ -94,6 +99,8 @@ TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
     } cases[] = {
         {{"sign", payload, "--session", "bob"}, "bob"},
         {{"sign", payload, "--session", "alice"}, "choose a link: --tcp HOST:PORT (development) or --ble"},
+        {{"sign", large, "--session", "alice"}, "the request is too large: Keldo takes 4 MiB at the most"},
+        {{"sign", payload, "--session", "alice", "--out", ""}, " is not a regular file (choose another --out)"},
         {{"sign", payload, "--session", "alice", "--out", folder},
          folder + " is not a regular file (choose another --out)"},
         {{"sign", payload, "--session", "alice", "--out", (desk / "nowhere/out").string()},
@@ -171,16 +178,21 @@ TEST(Qr, SendsAPayloadInParts)
 TEST(Qr, ShowsAnAnswerThatCannotBeSaved)
 {
     const test::TemporaryFolder folder;
-    std::filesystem::create_directory(folder / "stick");
-    test::Program program("keldo-cli", {"qr", "receive", "--out", (folder / "stick/out").string()});
-    program.wait_for("paste");
-    std::filesystem::remove(folder / "stick");
     const auto body = keldo_wire::urtypes::ZcashPczt{base::copy(base::bytes_of(pczt))}.to_cbor();
-    program.type(keldo_wire::qr::encode_single(UrType::ZcashPczt, body).value() + "\n");
-    const auto ended = program.finish();
-    EXPECT_EQ(ended.status, 1);
-    EXPECT_EQ(ended.out, pczt_text + pczt_hex);
-    EXPECT_THAT(ended.err, HasSubstr("Error: writing "));
+    const auto part = keldo_wire::qr::encode_single(UrType::ZcashPczt, body).value() + "\n";
+    for (const bool output_is_closed : {false, true}) {
+        std::filesystem::create_directory(folder / "stick");
+        test::Program program("keldo-cli", {"qr", "receive", "--out", (folder / "stick/out").string()});
+        program.wait_for("paste");
+        std::filesystem::remove(folder / "stick");
+        if (output_is_closed)
+            program.close_output();
+        program.type(part);
+        const auto ended = program.finish();
+        EXPECT_EQ(ended.status, 1);
+        EXPECT_THAT(output_is_closed ? ended.err : ended.out, HasSubstr(pczt_text + pczt_hex));
+        EXPECT_THAT(ended.err, HasSubstr("Error: writing "));
+    }
 }
 
 TEST(Qr, ReceivesAnAnswerAsText)

@@ -8,17 +8,29 @@ namespace keldo_cli::commands
 namespace
 {
 
-// A link stays a link to its file.
+// A link stays a link to its file, even if that isn't there yet.
 Path target_of(const Path& path)
 {
     std::error_code missing;
     auto target = std::filesystem::canonical(path, missing);
-    return missing ? path : target;
+    if (!missing)
+        return target;
+    target = std::filesystem::read_symlink(path, missing);
+    return missing ? path : path.parent_path() / target;
 }
 
 Path folder_of(const Path& path)
 {
     return path.has_parent_path() ? path.parent_path() : ".";
+}
+
+// A file that is replaced stays as private as it was.
+unsigned mode_for(const Path& path)
+{
+    std::error_code missing;
+    const auto status = std::filesystem::status(path, missing);
+    return std::filesystem::exists(status) ? static_cast<unsigned>(status.permissions()) & files::ordinary
+                                           : files::ordinary;
 }
 
 Failure writing(const Path& path, Failure cause)
@@ -35,9 +47,10 @@ Outcome<void> check_out(const Path& path, files::Existing existing)
     if (existing == files::Existing::Keep && std::filesystem::exists(status))
         return std::unexpected(Failure(fmt::format("{} exists already (choose another --out)", path.string())));
     const auto target = target_of(path);
-    if (std::filesystem::exists(target, missing) && !std::filesystem::is_regular_file(target, missing))
+    const bool replaces = std::filesystem::exists(target, missing);
+    if (!target.has_filename() || (replaces && !std::filesystem::is_regular_file(target, missing)))
         return std::unexpected(Failure(fmt::format("{} is not a regular file (choose another --out)", path.string())));
-    if (::access(folder_of(target).c_str(), W_OK | X_OK) != 0)
+    if (::access(folder_of(target).c_str(), W_OK | X_OK) != 0 || (replaces && ::access(target.c_str(), W_OK) != 0))
         return std::unexpected(writing(path, error::Io::last()));
     return {};
 }
@@ -45,7 +58,7 @@ Outcome<void> check_out(const Path& path, files::Existing existing)
 Outcome<void> save_out(const Path& path, base::ByteView content, files::Existing existing)
 {
     const auto target = existing == files::Existing::Replace ? target_of(path) : path;
-    const auto saved = files::write(target, content, existing, files::ordinary);
+    const auto saved = files::write(target, content, existing, mode_for(target));
     if (!saved)
         return std::unexpected(writing(path, saved.error().io));
     return {};

@@ -9,6 +9,7 @@
 #include "keldo_cli/play.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
+#include "keldo_wire/envelope.h"
 
 #include <algorithm>
 
@@ -28,7 +29,6 @@ constexpr std::size_t max_payload = 16 << 20; // the largest request in hex, wit
 constexpr std::size_t max_pasted = 32 << 20;  // more parts than a message can need
 
 constexpr std::size_t usual_fragment = 200;
-constexpr std::size_t max_fragments = 1024;
 
 Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 {
@@ -76,7 +76,9 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     const auto key = TRY(home.load_identity());
     const auto book = TRY(home.load_peers());
     const auto phone = TRY(book.find(sign.session));
-    const auto request = TRY(sign.request.build());
+    auto request = TRY(sign.request.build());
+    if (request.body.size() > keldo_wire::envelope::max_body)
+        return std::unexpected(Failure("the request is too large: Keldo takes 4 MiB at the most"));
     if (sign.out)
         TRY(check_out(*sign.out, files::Existing::Replace));
 
@@ -84,7 +86,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
                        text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
     keldo_wire::entropy::OsEntropy entropy;
-    return TRY(coordinator::sign(key, {phone.suite, phone.identity}, request, *link, entropy));
+    return TRY(coordinator::sign(key, {phone.suite, phone.identity}, std::move(request), *link, entropy));
 }
 
 } // namespace
@@ -92,22 +94,23 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
 Outcome<void> print_response(const UrMessage& response, const std::optional<Path>& out)
 {
     const auto [text, raw] = TRY(payload::describe(response));
-    auto printed = console::print(text);
-    if (printed)
-        printed = console::print("\n");
+    Outcome<void> printed;
+    const auto show = [&](std::string_view piece) { printed = printed ? console::print(piece) : printed; };
+    show(text);
+    show("\n");
     if (out && !raw)
         notice("--out ignored: the response is a signature (printed above)\n");
-    if (!raw)
-        return printed;
 
-    const auto saved = out ? save_out(*out, *raw, files::Existing::Replace) : Outcome<void>();
-    if (out && saved) {
+    const auto saved = out && raw ? save_out(*out, *raw, files::Existing::Replace) : Outcome<void>();
+    if (out && raw && saved) {
         notice(fmt::format("wrote {}\n", out->string()));
         return printed;
     }
     // The text of every other answer holds it whole.
-    if (response.type == UrType::ZcashPczt)
-        TRY(console::print(fmt::format("hex: {}\n", base::hex(*raw))));
+    const auto hex = response.type == UrType::ZcashPczt ? fmt::format("hex: {}\n", base::hex(*raw)) : "";
+    show(hex);
+    if (!printed)
+        notice(fmt::format("{}\n{}", text, hex));
     return saved ? printed : saved;
 }
 
@@ -119,8 +122,8 @@ Outcome<void> run(const Sign& sign, const Home& home)
 Outcome<void> run(const QrCmd::Send& send, const Home&)
 {
     const auto [type, body] = TRY(send.request.build());
-    const auto needed = (body.size() + max_fragments - 1) / max_fragments;
-    auto encoder = TRY(UrEncoder::make(type, body, send.fragment_len.value_or(std::max(usual_fragment, needed))));
+    const auto usual = keldo_wire::qr::fragment_length_for(body.size(), usual_fragment);
+    auto encoder = TRY(UrEncoder::make(type, body, send.fragment_len.value_or(usual)));
     const auto fragments = encoder.fragment_count();
     notice(fmt::format("{}: {} bytes, {} fragment(s)\n", type.as_str(), body.size(), fragments));
     const auto next_part = [&]() -> Outcome<std::string> { return TRY(encoder.next_part()); };

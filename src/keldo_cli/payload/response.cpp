@@ -126,8 +126,7 @@ struct Describe {
 
     Description operator()(Psbt&& psbt) const
     {
-        auto text = fmt::format("{}: {} bytes\nbase64: ", type.as_str(), psbt.bytes.size());
-        text += base::base64(psbt.bytes);
+        auto text = base::base64(psbt.bytes, fmt::format("{}: {} bytes\nbase64: ", type.as_str(), psbt.bytes.size()));
         return {std::move(text), std::move(psbt.bytes)};
     }
     Description operator()(Pczt&& pczt) const
