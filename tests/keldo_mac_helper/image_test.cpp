@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <jpeglib.h>
 #include <png.h>
+#include <sys/resource.h>
 
 using keldo_mac_helper::platform::Image;
 
@@ -28,7 +29,7 @@ std::string png(const Image& image)
     return file;
 }
 
-std::string jpeg(const Image& image)
+std::string jpeg(const Image& image, bool progressive = false)
 {
     jpeg_compress_struct encoder{};
     jpeg_error_mgr errors{};
@@ -42,6 +43,8 @@ std::string jpeg(const Image& image)
     encoder.input_components = 1;
     encoder.in_color_space = JCS_GRAYSCALE;
     jpeg_set_defaults(&encoder);
+    if (progressive)
+        jpeg_simple_progression(&encoder);
     jpeg_start_compress(&encoder, TRUE);
     while (encoder.next_scanline < encoder.image_height) {
         auto* row = const_cast<JSAMPROW>(image.luminance.data() + encoder.next_scanline * image.width);
@@ -92,10 +95,22 @@ TEST_F(Pictures, MayBeDamagedOrLie)
         }
     }
     EXPECT_THAT(loadImage(file("\x89PNG and no more")).error().message, testing::StartsWith("cannot read "));
-    auto huge = jpeg(code);
-    const auto size = huge.find("\xff\xc0") + 5;
-    huge.replace(size, 4, "\xff\xdc\xff\xdc");
-    EXPECT_THAT(loadImage(file(huge)).error().message, testing::EndsWith("the picture is empty or too large"));
+    for (const bool progressive : {false, true}) {
+        auto huge = jpeg(code, progressive);
+        const auto size = huge.find(progressive ? "\xff\xc2" : "\xff\xc0") + 5;
+        huge.replace(size, 4, "\xff\xdc\xff\xdc");
+        EXPECT_THAT(loadImage(file(huge)).error().message, testing::EndsWith("the picture is empty or too large"));
+    }
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    EXPECT_LT(used.ru_maxrss, 1 << 20) << "memory was taken for a picture that is refused";
+    // Each scan is a few bytes of the file, and goes over the whole picture.
+    auto endless = jpeg(code, true);
+    const auto end = endless.size() - 2;
+    const auto scan = endless.substr(endless.rfind("\xff\xda"), end - endless.rfind("\xff\xda"));
+    for (int i = 0; i < 200; ++i)
+        endless.insert(end, scan);
+    EXPECT_THAT(loadImage(file(endless)).error().message, testing::HasSubstr("Invalid progressive parameters"));
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <memory>
 
+#include <jerror.h>
 #include <jpeglib.h>
 #include <png.h>
 
@@ -15,6 +16,7 @@ namespace
 
 constexpr std::size_t maxFileSize = 64 << 20;
 constexpr std::size_t maxPixels = 100'000'000;
+constexpr int maxScans = 100; // of a JPEG, each of which may be tiny and still touch every pixel
 
 Result<base::Bytes> readFile(const std::string& path)
 {
@@ -67,6 +69,12 @@ struct JPEGErrors : jpeg_error_mgr {
     std::longjmp(errors->stop, 1);
 }
 
+void limitScans(j_common_ptr decoder)
+{
+    if (reinterpret_cast<j_decompress_ptr>(decoder)->input_scan_number > maxScans)
+        ERREXIT(decoder, JERR_BAD_PROGRESSION);
+}
+
 // The library leaves these functions with a jump when it meets an error, so they own nothing.
 bool readHeader(jpeg_decompress_struct& decoder, JPEGErrors& errors, base::ByteView file)
 {
@@ -74,8 +82,6 @@ bool readHeader(jpeg_decompress_struct& decoder, JPEGErrors& errors, base::ByteV
         return false;
     jpeg_mem_src(&decoder, file.data(), file.size());
     jpeg_read_header(&decoder, TRUE);
-    decoder.out_color_space = JCS_GRAYSCALE;
-    jpeg_start_decompress(&decoder);
     return true;
 }
 
@@ -83,6 +89,8 @@ bool readRows(jpeg_decompress_struct& decoder, JPEGErrors& errors, Image& image)
 {
     if (setjmp(errors.stop) != 0)
         return false;
+    decoder.out_color_space = JCS_GRAYSCALE;
+    jpeg_start_decompress(&decoder);
     while (decoder.output_scanline < decoder.output_height) {
         JSAMPROW row = image.luminance.data() + decoder.output_scanline * image.width;
         jpeg_read_scanlines(&decoder, &row, 1);
@@ -100,9 +108,12 @@ Result<Image> decodeJPEG(base::ByteView file)
     jpeg_create_decompress(&decoder);
     const std::unique_ptr<jpeg_decompress_struct, void (*)(jpeg_decompress_struct*)> cleanup(&decoder,
                                                                                              jpeg_destroy_decompress);
+    jpeg_progress_mgr progress{};
+    progress.progress_monitor = limitScans;
+    decoder.progress = &progress;
     if (!readHeader(decoder, errors, file))
         return failure(errors.message);
-    auto image = TRY(blankImage(decoder.output_width, decoder.output_height));
+    auto image = TRY(blankImage(decoder.image_width, decoder.image_height));
     if (!readRows(decoder, errors, image))
         return failure(errors.message);
     return image;
