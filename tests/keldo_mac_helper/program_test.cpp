@@ -64,6 +64,13 @@ TEST(HelperProgram, AnswersEveryCommandLine)
     }
 }
 
+TEST(HelperProgram, NeedsItsStandardStreams)
+{
+    for (const std::string closed : {"<&-", ">&-"})
+        EXPECT_EQ(test::run("/bin/sh", {"-c", "exec " BUILT_PROGRAMS "keldo-mac-helper ble " + closed}).err,
+                  "keldo-mac-helper: cannot configure nonblocking pipes: Bad file descriptor\n");
+}
+
 TEST(HelperProgram, ScansUntilItsInputEnds)
 {
     const test::TemporaryFolder folder;

@@ -1,10 +1,13 @@
 #include "keldo_mac_helper/platform/EventLoop.h"
 
+#include "base/descriptor.h"
+
 #include <cerrno>
 #include <csignal>
 #include <system_error>
 #include <utility>
 
+#include <fcntl.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -96,7 +99,9 @@ std::unique_ptr<Source> timer(sd_event* event, Seconds delay, std::uint64_t inte
 EventLoop::EventLoop()
 {
     check(sd_event_new(&event_), "starting the event loop");
-    wakeUp_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    // A standard stream that the parent closed must not become this one.
+    const base::Descriptor anywhere(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    wakeUp_ = fcntl(anywhere.number(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
     check(wakeUp_ < 0 ? -errno : 0, "starting the event loop");
     wakeUpSource_ = whenReadable(wakeUp_, [this] { runPosted(); });
 }
