@@ -154,13 +154,17 @@ Result<void> create_directories(const Path& path)
     }
     if (created != 0)
         return errno == EEXIST ? Result<void>() : system_problem();
-    (void)sync_directory(folder_of(path)); // the user may lack the right to read the folder above
+    (void)sync_directory(folder_of(path)); // the directory itself is there
     return {};
 }
 
 Result<void> sync_directory(const Path& path)
 {
-    return flush(TRY(open(path, O_RDONLY | O_DIRECTORY)));
+    auto directory = open(path, O_RDONLY | O_DIRECTORY);
+    // Whoever may change a directory need not have the right to read it, and what was changed is there all the same.
+    if (!directory && directory.error().io.number == EACCES)
+        return {};
+    return flush(TRY(std::move(directory)));
 }
 
 Result<base::Descriptor> open_private(const Path& path)

@@ -133,6 +133,13 @@ TEST(Receive, NeverLosesWhatWasApproved)
     EXPECT_THAT(late.out, HasSubstr("\"path\": \"m/86'/1'/0'/0/0\""));
     EXPECT_THAT(late.err, HasSubstr("late.json\n\nCaused by:\n    File exists"));
     EXPECT_EQ(test::content(companion / "late.json"), "");
+
+    test::fill(companion / "account", account());
+    const auto line = "ulimit -f 0 && exec \"$0\" receive --frames \"$1\" --out \"$1.json\"";
+    const auto bounded = test::run("/bin/sh", {"-c", line, BUILT_PROGRAMS "keldo-cli", companion / "account"}, {},
+                                   {{"KELDO_CLI_HOME", companion / "home"}});
+    EXPECT_EQ(bounded.out, late.out);
+    EXPECT_THAT(bounded.err, HasSubstr("File too large"));
 }
 
 TEST(Receive, ReadsRecordedFrames)
