@@ -61,7 +61,8 @@ TEST(Files, KeepsOrReplacesWhatExists)
     EXPECT_TRUE(files::write(folder / "file", bytes_of("new"), Existing::Replace));
     EXPECT_EQ(content(folder / "file"), "new");
     EXPECT_TRUE(files::open_private(folder / "file")) << "its mode is that of a private file";
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+    EXPECT_TRUE(files::write(folder / std::string(255, 'n'), bytes_of("new"), Existing::Keep)) << "the longest name";
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
 TEST(Files, WritesIntoAFolderThatMayNotBeRead)
