@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <memory>
+#include <ranges>
 #include <system_error>
 #include <vector>
 
@@ -305,10 +306,6 @@ public:
         prepare(program_);
         program_.require_subcommand(1);
         program_.set_version_flag("-V,--version", std::string(version), "Print the version");
-        program_.footer("Begin with:\n"
-                        "  keldo-cli init                                    make this computer known\n"
-                        "  keldo-cli pair --ble --name PHONE                 pair it with your phone\n"
-                        "  keldo-cli sign PAYLOAD --session PHONE --ble      ask the phone for a signature");
 
         auto& synthetic = group("synthetic", "Offline synthetic transactions for test/QA with disposable accounts");
         command<SyntheticCmd::List>(synthetic, "list", "List scenarios and expected phone rendering (JSON)");
@@ -355,12 +352,56 @@ public:
 
         for (auto* const app : {&program_, &synthetic, &proposals, &qr})
             add_help(*app);
+
+        // Last, because commands take over what their parent has when they are added.
+        program_.footer("Begin with:\n"
+                        "  keldo-cli init                                   make this computer known\n"
+                        "  keldo-cli pair --ble --name PHONE                pair it with your phone\n"
+                        "  keldo-cli sign PAYLOAD --session PHONE --ble     ask the phone for a signature");
     }
 
     std::expected<Cli, Usage> parse()
     {
+        auto cli = parse_words();
+        if (const auto option = option_without_value())
+            return std::unexpected(mistake(
+                given(), fmt::format("{} needs a value ({}=VALUE if it begins with a dash)", *option, *option)));
+        return cli;
+    }
+
+private:
+    // Last word first, as the parser wants them. It knows an empty value only as a word of its own.
+    std::vector<std::string> words() const
+    {
+        std::vector<std::string> words;
+        for (std::string word : arguments_ | std::views::reverse) {
+            if (word.starts_with("--") && word.find('=') == word.size() - 1) {
+                words.emplace_back();
+                word.pop_back();
+            }
+            words.push_back(std::move(word));
+        }
+        return words;
+    }
+
+    // The parser takes whatever follows an option for its value, be it the next option.
+    std::optional<std::string_view> option_without_value() const
+    {
+        for (std::size_t i = 0; i + 1 < arguments_.size(); ++i) {
+            const std::string_view word = arguments_[i], next = arguments_[i + 1];
+            if (word == "--")
+                break;
+            const auto* const option = word.starts_with("--") ? given().get_option_no_throw(arguments_[i]) : nullptr;
+            if (option != nullptr && option->get_items_expected_max() > 0 && next.starts_with('-') && next != "-")
+                return word;
+        }
+        return std::nullopt;
+    }
+
+    std::expected<Cli, Usage> parse_words()
+    {
         try {
-            program_.parse(std::vector<std::string>(arguments_.rbegin(), arguments_.rend()));
+            program_.parse(words());
             return std::move(cli_);
         } catch (const Usage& usage) {
             return std::unexpected(usage);
@@ -379,7 +420,6 @@ public:
         }
     }
 
-private:
     // What every command has.
     void prepare(CLI::App& app)
     {

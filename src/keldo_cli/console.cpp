@@ -6,6 +6,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace keldo_cli::console
@@ -15,11 +16,21 @@ namespace
 
 constexpr std::size_t max_line = 4096;
 
+// After a failed call. A program that shares the stream may have made it one that doesn't wait, so this waits.
+bool may_try_again(int stream, short event)
+{
+    if (errno != EAGAIN)
+        return errno == EINTR;
+    pollfd ready{stream, event, 0};
+    (void)::poll(&ready, 1, -1);
+    return true;
+}
+
 std::expected<void, error::Io> write_all(int stream, std::string_view text)
 {
     while (!text.empty()) {
         const auto count = ::write(stream, text.data(), text.size());
-        if (count < 0 && errno != EINTR)
+        if (count < 0 && !may_try_again(stream, POLLOUT))
             return std::unexpected(error::Io::last());
         text.remove_prefix(count < 0 ? 0 : static_cast<std::size_t>(count));
     }
@@ -44,7 +55,7 @@ std::expected<std::optional<std::string>, error::Io> read_line()
     while (!line.ends_with('\n')) {
         char c = 0;
         const auto count = ::read(STDIN_FILENO, &c, 1);
-        if (count < 0 && errno == EINTR)
+        if (count < 0 && may_try_again(STDIN_FILENO, POLLIN))
             continue;
         if (count < 0)
             return std::unexpected(error::Io::last());

@@ -133,8 +133,10 @@ bool Problem::missing() const
 
 Result<void> check_directory(const Path& path, unsigned denied)
 {
+    // With a slash at its end, a link would be followed.
+    const auto itself = path.has_filename() ? path : path.parent_path();
     struct stat status = {};
-    TRY(succeeded(::lstat(path.c_str(), &status)));
+    TRY(succeeded(::lstat(itself.c_str(), &status)));
     if (S_ISLNK(status.st_mode))
         return std::unexpected(Problem{Fault::Link});
     if (!S_ISDIR(status.st_mode))

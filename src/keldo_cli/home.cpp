@@ -29,6 +29,13 @@ std::unexpected<Error> refuse(std::string text)
     return std::unexpected<Error>(error::Config{std::move(text)});
 }
 
+// The system's words alone don't tell what to mend.
+std::unexpected<Error> system_problem(error::Io io, const Path& path)
+{
+    io.text += fmt::format(" ({})", path.string());
+    return std::unexpected<Error>(std::move(io));
+}
+
 std::unexpected<Error> directory_problem(const files::Problem& problem, const Path& path)
 {
     switch (problem.fault) {
@@ -40,7 +47,7 @@ std::unexpected<Error> directory_problem(const files::Problem& problem, const Pa
         return refuse(fmt::format("{} has mode {:03o}; it must not be writable by group or others (chmod 700)",
                                   path.string(), problem.mode));
     default:
-        return std::unexpected<Error>(problem.io);
+        return system_problem(problem.io, path);
     }
 }
 
@@ -59,7 +66,7 @@ std::unexpected<Error> file_problem(const files::Problem& problem, const Path& p
     default:
         if (problem.missing())
             return refuse(fmt::format("{} not found (run `keldo-cli init` first)", path.string()));
-        return std::unexpected<Error>(problem.io);
+        return system_problem(problem.io, path);
     }
 }
 
@@ -223,7 +230,7 @@ Result<void> Home::write_private(std::string_view name, base::ByteView bytes, Ex
         return {};
     if (written.error().io.number == EEXIST)
         return refuse(fmt::format("{} already exists", path.string()));
-    return std::unexpected(written.error().io);
+    return system_problem(written.error().io, path);
 }
 
 Result<StaticKey> Home::init_identity(bool force, Entropy& entropy) const
@@ -248,7 +255,7 @@ Result<StaticKey> Home::load_identity() const
     base::Secret<33> content;
     const auto size = files::read_into(file, content.span());
     if (!size)
-        return std::unexpected(size.error().io);
+        return system_problem(size.error().io, identity_path());
     if (*size != 32)
         return refuse(fmt::format("identity.key is {} than 32 bytes", *size < 32 ? "shorter" : "longer"));
     return StaticKey::from_seed(keldo_wire::identity::Seed(content.view().first<32>()));
@@ -291,21 +298,23 @@ Result<void> Home::write_peers(const std::vector<Peer>& peers) const
 
 Result<void> Home::remove_peers() const
 {
-    if (::unlink((directory_ / "peers.json").c_str()) != 0 && errno != ENOENT)
-        return std::unexpected(error::Io::last());
+    const auto path = directory_ / "peers.json";
+    if (::unlink(path.c_str()) != 0 && errno != ENOENT)
+        return system_problem(error::Io::last(), path);
     if (const auto synced = files::sync_directory(directory_); !synced)
-        return std::unexpected(synced.error().io);
+        return system_problem(synced.error().io, directory_);
     return {};
 }
 
 Result<base::Descriptor> Home::lock_peers(std::chrono::milliseconds patience) const
 {
     TRY(ensure_dir(directory_));
-    auto file = files::open_lock(directory_ / "peers.lock");
+    const auto path = directory_ / "peers.lock";
+    auto file = files::open_lock(path);
     if (!file && file.error().fault == files::Fault::NotRegular)
         return refuse("peer book lock must be a regular file");
     if (!file)
-        return std::unexpected(file.error().io);
+        return system_problem(file.error().io, path);
     constexpr std::chrono::milliseconds pause{20};
     auto locked = files::lock(*file);
     for (; !locked && locked.error().fault == files::Fault::Busy && patience > patience.zero(); patience -= pause) {

@@ -14,6 +14,7 @@
 #include <thread>
 
 #include <fmt/format.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 namespace keldo_cli
@@ -133,6 +134,19 @@ std::string status_of(const qrcode::QrCode& code, std::string_view part)
     return fmt::format("QR version {}  part {}", code.version, sequence);
 }
 
+// A code that is cut off can't be scanned, and nobody sees that its top is missing.
+void advise_on_window(std::size_t columns, std::size_t lines)
+{
+    constexpr std::size_t lines_below = 4; // what a command says to the code
+    winsize window = {};
+    if (::ioctl(STDOUT_FILENO, TIOCGWINSZ, &window) != 0 || window.ws_row == 0)
+        return;
+    if (window.ws_col < columns || window.ws_row < lines + lines_below)
+        console::notice(fmt::format("This window may not show the whole code: make it {} columns wide and {} lines "
+                                    "high.\n",
+                                    columns, lines + lines_below));
+}
+
 } // namespace
 
 Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> limit, const Show& show, double fps)
@@ -158,6 +172,8 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
         const auto lines = render::half_blocks(*code, !show.no_color);
         TRY(print(drawing(lines, status_of(*code, part), lines_drawn)));
         lines_drawn = lines.size() + 1;
+        if (limit == 1)
+            advise_on_window(code->size + 8, lines_drawn);
     }
     return {};
 }

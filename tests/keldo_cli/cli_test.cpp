@@ -56,6 +56,7 @@ TEST(CommandLine, FillsTheRecordOfItsCommand)
     EXPECT_EQ(send.fps, 10);
     EXPECT_EQ(send.cycles, 3);
     EXPECT_EQ(parsed<QrCmd::Send>("qr send f").fps, 4);
+    EXPECT_EQ(parsed<Pair>("pair --name= --png-dir=-x").name, "") << "and not what follows";
     EXPECT_EQ(parsed<Pair>("pair").coordinator_name, "keldo-cli");
     EXPECT_EQ(parsed<Pair>("pair").link.timeout, 600);
     EXPECT_EQ(parsed<Receive>("receive --frames f").source.timeout, 120);
@@ -77,6 +78,7 @@ TEST(CommandLine, RefusesWhatDoesNotFitTogether)
         {"sign f --session s --tcp h:1 --ble", "--tcp excludes --ble"},
         {"sign f --session s --device u", "--device requires --ble"},
         {"sign f --session s --session t", "--session"},
+        {"sign f --session --tcp h:1", "--session needs a value"},
         {"sign f --session \xff", "must be valid UTF-8"},
         {"sign f --session s --chain-id 18446744073709551616", "too large"},
         {"sign f --session s --chain-id 0x10", "not a whole number"},

@@ -73,7 +73,9 @@ TEST_F(HomeTest, KeepsOneIdentity)
     EXPECT_EQ(names(home.load_peers()), Names{}) << "who was paired with the old identity can't reach the new one";
 
     std::filesystem::create_directory(home.directory() / "peers.json");
-    EXPECT_THAT(refusal(home.init_identity(true, entropy)), StartsWith("I/O: ")) << "the peer book is still there";
+    EXPECT_THAT(refusal(home.init_identity(true, entropy)),
+                testing::AllOf(StartsWith("I/O: "), testing::EndsWith("/peers.json)")))
+        << "the peer book is still there";
 }
 
 TEST_F(HomeTest, RefusesABadIdentityFile)
@@ -104,8 +106,9 @@ TEST_F(HomeTest, RefusesADirectoryThatOthersMayChange)
     EXPECT_FALSE(home.pin_peer(phone("alice", 1)));
 
     std::filesystem::create_symlink(home.directory(), folder / "link");
-    EXPECT_THAT(refusal(Home(folder / "link").load_peers()),
-                testing::EndsWith("is a symbolic link; use the real directory"));
+    for (const auto* const name : {"link", "link/"})
+        EXPECT_THAT(refusal(Home(folder / name).load_peers()),
+                    testing::EndsWith("is a symbolic link; use the real directory"));
 }
 
 TEST_F(HomeTest, PinsRenamesAndForgetsPhones)

@@ -23,10 +23,11 @@ TEST(Pairing, EndsWithThePhonePinned)
     const auto renamed = desk.pair({"--name", "alice"});
     EXPECT_EQ(renamed.status, 0) << renamed.err;
     EXPECT_THAT(desk.run({"peers"}).out, StartsWith("alice  " + fingerprint));
+    const auto again = desk.pair({"--name", "alice"});
+    EXPECT_EQ(again.status, 0) << again.err;
+    EXPECT_THAT(again.err, StartsWith("alice is paired already. Go on if this is the same Keldo"));
+    EXPECT_THAT(again.out, HasSubstr("paired: alice  "));
 
-    EXPECT_THAT(desk.run({"pair", "--tcp", desk.address(), "--name", "alice"}).err,
-                StartsWith("Error: the name alice is already used"))
-        << "before an invitation is shown";
     EXPECT_THAT(desk.run({"forget-peer", fingerprint.substr(0, 8)}).out, StartsWith("forgot: alice  "));
     EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("no pinned Keldo devices"));
 }
@@ -73,17 +74,16 @@ TEST(Pairing, LeavesNothingBehindWhenItFails)
     }
 }
 
-TEST(Pairing, PinsThePhoneWhateverHappensToItsName)
+TEST(Pairing, PinsThePhoneThoughItsNameIsTaken)
 {
-    test::Desk desk;
-    const auto program = desk.begin_pairing({"--name", "alice"});
-    const auto words = desk.right_words(*program);
-
-    test::Desk other;
+    test::Desk desk, other;
     ASSERT_EQ(other.pair({"--name", "alice"}).status, 0);
     std::filesystem::copy(other.home() + "/peers.json", desk.home());
-    program->type(words);
-    EXPECT_THAT(program->finish().out, HasSubstr("paired: keldo-"));
+    const auto paired = desk.pair({"--name", "alice"});
+    EXPECT_EQ(paired.status, 1);
+    EXPECT_THAT(paired.out, HasSubstr("paired: keldo-"));
+    EXPECT_THAT(paired.err, testing::EndsWith("Error: this Keldo is paired, but not under the name that you chose\n\n"
+                                              "Caused by:\n    the name alice is already used by another Keldo\n"));
     EXPECT_THAT(desk.run({"peers"}).out, testing::AllOf(StartsWith("alice  "), HasSubstr("\nkeldo-")));
 }
 

@@ -128,6 +128,31 @@ TEST(Play, SaysWhatItCouldNotDo)
     EXPECT_EQ(played(endless_text, 1, {}).failure, "data too long for a QR code");
 }
 
+TEST(Play, SaysWhenTheWindowIsTooSmall)
+{
+    const auto seen_in = [](unsigned short rows, unsigned short columns) {
+        std::fflush(stdout);
+        const winsize window{rows, columns, 0, 0};
+        int terminal = -1;
+        const pid_t child = ::forkpty(&terminal, nullptr, nullptr, &window);
+        if (child == 0)
+            ::_exit(play(parts(1), 1, {}, fast) ? 0 : 1);
+        std::string output;
+        char buffer[4096];
+        for (ssize_t count; (count = ::read(terminal, buffer, sizeof buffer)) > 0;)
+            output.append(buffer, static_cast<std::size_t>(count));
+        ::waitpid(child, nullptr, 0);
+        ::close(terminal);
+        return output.substr(output.find("QR version"));
+    };
+    EXPECT_EQ(seen_in(20, 29), "QR version 1  part 1-2\r\n");
+    const auto advice =
+        "QR version 1  part 1-2\r\nThis window may not show the whole code: make it 29 columns wide and "
+        "20 lines high.\r\n";
+    EXPECT_EQ(seen_in(19, 29), advice);
+    EXPECT_EQ(seen_in(20, 28), advice);
+}
+
 // The terminal takes less than a frame while nobody reads from it, so the signal arrives in the middle of one.
 TEST(Play, EndsBetweenFramesWhenInterrupted)
 {

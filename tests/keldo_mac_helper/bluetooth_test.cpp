@@ -64,20 +64,17 @@ std::string message(std::size_t length)
     return text;
 }
 
-struct Usage {
-    double seconds;
-    long memory; // KiB
-};
-
-// Of the processes that have ended.
-Usage usage()
+// What the processes that have ended used.
+rusage usage()
 {
     rusage children{};
     getrusage(RUSAGE_CHILDREN, &children);
-    const auto seconds = [](const timeval& time) {
-        return static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_usec);
-    };
-    return {seconds(children.ru_utime) + seconds(children.ru_stime), children.ru_maxrss};
+    return children;
+}
+
+double milliseconds(const timeval& from, const timeval& to)
+{
+    return 1e3 * static_cast<double>(to.tv_sec - from.tv_sec) + 1e-3 * static_cast<double>(to.tv_usec - from.tv_usec);
 }
 
 class Bluetooth : public testing::Test
@@ -133,11 +130,12 @@ TEST_F(Bluetooth, RelaysLargeMessagesAtALowCost)
     echo.join();
     EXPECT_TRUE(finished.out == large);
     const auto after = usage();
-    std::printf("4 MiB each way: %.0f ms of one core, %ld MiB of memory at most\n",
-                1e3 * (after.seconds - before.seconds), after.memory >> 10);
+    std::printf("4 MiB each way: %.0f ms in the program, %.0f ms in the system, %ld MiB of memory at most\n",
+                milliseconds(before.ru_utime, after.ru_utime), milliseconds(before.ru_stime, after.ru_stime),
+                after.ru_maxrss >> 10);
 #ifndef __SANITIZE_ADDRESS__
     constexpr long program = 8 << 10;
-    EXPECT_LT(after.memory, program + static_cast<long>(2 * keldo_mac_helper::transportQueueLimit >> 10));
+    EXPECT_LT(after.ru_maxrss, program + static_cast<long>(2 * keldo_mac_helper::transportQueueLimit >> 10));
 #endif
 }
 
@@ -159,6 +157,28 @@ TEST_F(Bluetooth, RefusesToChooseBetweenTwoPhonesButTakesTheOneThatIsNamed)
     helper->wait_for(connected);
     helper->type(message(3));
     EXPECT_EQ(again.hear(7), message(3));
+}
+
+// The coordinator kills the companion when it has its answer, and BlueZ then keeps the phone connected.
+TEST_F(Bluetooth, FindsAPhoneThatIsStillConnected)
+{
+    const auto echo = [] {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+            throw std::runtime_error("no socket");
+        std::thread([phone = base::Descriptor(ends[0])] {
+            char byte = 0;
+            while (recv(phone.number(), &byte, 1, 0) == 1)
+                send(phone.number(), &byte, 1, MSG_NOSIGNAL);
+        }).detach();
+        return base::Descriptor(ends[1]);
+    };
+    test::BlueZ bluez(bus, {{"11:22:33:44:55:66", echo}});
+    for (int i = 0; i < 3; ++i) {
+        const auto helper = start();
+        helper->type(message(50));
+        helper->wait_for(message(50));
+    }
 }
 
 TEST_F(Bluetooth, SaysHowItLostThePhone)

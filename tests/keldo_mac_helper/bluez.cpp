@@ -191,6 +191,10 @@ int BlueZ::answer(sd_bus_message* call)
     std::string problem;
     if (method == "StartDiscovery")
         soon([this] { discover(); });
+    if (method == "StopDiscovery")
+        for (auto& [known, interfaces] : objects_)
+            if (const auto device = interfaces.find(deviceInterface); device != interfaces.end())
+                device->second.erase("RSSI");
     for (auto& device : devices_)
         if (path.starts_with(device.path))
             problem = perform(call, device);
@@ -202,11 +206,14 @@ int BlueZ::answer(sd_bus_message* call)
 std::string BlueZ::perform(sd_bus_message* call, Device& device)
 {
     const std::string method = sd_bus_message_get_member(call);
+    if (method == "Connect" && device.socket)
+        return "br-connection-profile-unavailable";
     if (method == "Connect") {
         change(device.path, deviceInterface, {{"Connected", true}});
         soon([this, &device] { resolve(device); });
     }
     if (method == "StartNotify") {
+        device.answers.reset();
         device.socket = device.phone.answer();
         device.answers = loop_.whenReadable(device.socket.number(), [this, &device] { notify(device); });
     }
@@ -226,7 +233,8 @@ std::string BlueZ::perform(sd_bus_message* call, Device& device)
 void BlueZ::discover()
 {
     for (const auto& device : devices_) {
-        if (!device.phone.answer)
+        // A phone that is connected doesn't advertise.
+        if (!device.phone.answer || device.socket)
             continue;
         if (objects_.contains(device.path))
             change(device.path, deviceInterface, {{"RSSI", {}}});
@@ -262,6 +270,10 @@ void BlueZ::notify(Device& device)
 void BlueZ::lose(Device& device)
 {
     device.answers.reset();
+    device.socket.close();
+    for (auto& [path, interfaces] : objects_)
+        if (path.starts_with(device.path + '/'))
+            interfaces[characteristicInterface].erase("MTU");
     change(device.path, deviceInterface, {{"Connected", false}, {"ServicesResolved", false}});
 }
 

@@ -1,14 +1,9 @@
 #include "keldo_mac_helper/Options.h"
 #include "tests/keldo_cli/program.h"
-#include "tests/keldo_mac_helper/bluez.h"
-#include "tests/support.h"
-
-#include <csignal>
+#include "tests/keldo_cli/temporary_folder.h"
 
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
-using namespace std::chrono_literals;
 using test::Finished;
 using test::Program;
 
@@ -65,6 +60,28 @@ TEST(HelperProgram, AnswersEveryCommandLine)
         EXPECT_EQ(finished.err, err + '\n');
         EXPECT_EQ(finished.out, "");
     }
+}
+
+TEST(HelperProgram, ScansUntilItsInputEnds)
+{
+    const test::TemporaryFolder folder;
+    test::fill(folder / "codes", "ur:keldo-pair/one\nur:keldo-pair/two\n");
+    const Program::Environment environment{{"SCREEN", folder / "codes"}};
+    Program stopped("watching-companion", {"scan-qr"}, environment);
+    stopped.wait_for("ur:keldo-pair/two\n");
+    const auto end = stopped.finish();
+    EXPECT_EQ(end.status, 0);
+    EXPECT_TRUE(end.out.starts_with("ur:keldo-pair/one\nur:keldo-pair/two\n"));
+    EXPECT_EQ(end.err, "camera scanning UR QR frames; no images are saved\ncamera stopped: stdin EOF\n");
+
+    Program addressed("watching-companion", {"scan-qr"}, environment);
+    addressed.type("x");
+    addressed.wait_for("transport I/O: scan-qr stdin is control-only; close it to stop scanning\n");
+    EXPECT_EQ(addressed.finish().status, 1);
+
+    Program unheard("watching-companion", {"scan-qr"}, environment);
+    unheard.close_output();
+    unheard.wait_for("transport I/O: stdout closed or write failed: Broken pipe\n");
 }
 
 } // namespace

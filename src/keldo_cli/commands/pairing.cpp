@@ -1,4 +1,3 @@
-#include "base/hex.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
@@ -13,6 +12,7 @@
 #include <ctime>
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 namespace keldo_cli::commands
 {
@@ -52,14 +52,21 @@ public:
     }
 };
 
-// Once the phone has finished pairing it is too late to refuse its name.
-Outcome<void> check_name(const home::PeerBook& book, const std::string& name)
+// Once the phone has finished pairing it is too late to find that it can't be remembered.
+Outcome<void> check_writable(const Path& folder)
 {
-    if (std::ranges::find(book.peers(), name, &home::Peer::name) == book.peers().end())
+    if (::access(folder.c_str(), W_OK | X_OK) == 0)
         return {};
-    return std::unexpected(
-        Failure(fmt::format("the name {} is already used (choose another --name, or run `keldo-cli forget-peer` first)",
-                            text::neutralize_label(name))));
+    return std::unexpected(Failure(error::Io::last()).in(fmt::format("writing to {}", folder.string())));
+}
+
+// It may be the same phone that is paired again, which only the person knows before it has answered.
+void check_name(const home::PeerBook& book, const std::string& name)
+{
+    if (std::ranges::find(book.peers(), name, &home::Peer::name) != book.peers().end())
+        notice(fmt::format("{} is paired already. Go on if this is the same Keldo; for another one, press Ctrl-C and "
+                           "choose another --name.\n",
+                           text::neutralize_label(name)));
 }
 
 Outcome<void> show_invitation(const PairingInvite& invite, const Show& show)
@@ -74,15 +81,24 @@ std::uint64_t seconds_since_1970()
     return static_cast<std::uint64_t>(std::max<std::time_t>(0, std::time(nullptr)));
 }
 
-// The name may have been taken while the words were compared; the phone is pinned all the same.
-Outcome<home::Peer> pin(const Home& home, home::Peer peer)
+// What a phone is called that got no name.
+std::string label_of(const home::Peer& peer, std::size_t digits)
 {
-    if (home.pin_peer(peer))
-        return peer;
-    peer.name = "keldo-" + peer.fingerprint_hex();
-    TRY(during("Keldo finished pairing, but this coordinator can't remember it; pair again once this is mended",
-               home.pin_peer(peer)));
-    return peer;
+    return "keldo-" + peer.fingerprint_hex().substr(0, digits);
+}
+
+// A phone that has finished pairing is pinned even if the name that was meant for it is another one's.
+Outcome<void> pin_by_label(const Home& home, home::Peer& peer)
+{
+    Result<void> pinned;
+    for (const std::size_t digits : {8, 64}) {
+        peer.name = label_of(peer, digits);
+        pinned = home.pin_peer(peer);
+        if (pinned)
+            return {};
+    }
+    return during("Keldo finished pairing, but this coordinator can't remember it; pair again once this is mended",
+                  std::move(pinned));
 }
 
 } // namespace
@@ -92,8 +108,9 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto key = TRY(home.load_identity());
     const auto book = TRY(home.load_peers());
     TRY(check_link(pair.link));
+    TRY(check_writable(home.directory()));
     if (pair.name)
-        TRY(check_name(book, *pair.name));
+        check_name(book, *pair.name);
 
     keldo_wire::entropy::OsEntropy entropy;
     auto invite = TRY(PairingInvite::make(key.public_key(), pair.coordinator_name, entropy));
@@ -106,11 +123,14 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto link = TRY(connect(pair.link));
     StdinPrompt prompt;
     const auto phone = TRY(coordinator::pair(key, invite, *link, prompt, entropy));
-    const auto fingerprint = phone.peer.fingerprint();
-    const auto name = pair.name.value_or("keldo-" + base::hex(fingerprint).substr(0, 8));
-    const auto peer = TRY(pin(home, {name, phone.peer, phone.suite, seconds_since_1970()}));
-    return console::print(
-        fmt::format("paired: {}  {}\n", text::neutralize_label(peer.name), short_fingerprint(fingerprint)));
+    home::Peer peer{"", phone.peer, phone.suite, seconds_since_1970()};
+    peer.name = pair.name.value_or(label_of(peer, 8));
+    auto named = home.pin_peer(peer);
+    if (!named)
+        TRY(pin_by_label(home, peer));
+    TRY(console::print(fmt::format("paired: {}  {}\n", text::neutralize_label(peer.name),
+                                   short_fingerprint(peer.identity.fingerprint()))));
+    return during("this Keldo is paired, but not under the name that you chose", std::move(named));
 }
 
 } // namespace keldo_cli::commands

@@ -109,6 +109,8 @@ public:
 
 private:
     const Properties& device() const { return connection_.objects.find(path_, bluez::device); }
+    bool isReachable() const;
+    void connected();
     void readServices();
 
     EventLoop& loop_;
@@ -126,16 +128,32 @@ private:
 
 void Phone::connect()
 {
+    // Asked to connect a phone that is there already, BlueZ would look for another way to reach it.
+    if (isReachable())
+        return connected();
     connectedHere_ = !valueOf<bool>(device(), "Connected");
     connection_.call(path_, bluez::device, "Connect", [this](sd_bus_message* reply) {
-        const auto error = errorOf(reply);
-        if (error && error->name != "org.bluez.Error.AlreadyConnected")
+        if (const auto error = errorOf(reply))
             return delegate_.didFailToConnect(error->text);
-        connection_.objects.refresh([this] {
-            linked_ = true;
-            delegate_.didConnect();
-            follow();
-        });
+        connected();
+    });
+}
+
+void Phone::connected()
+{
+    connection_.objects.refresh([this] {
+        linked_ = true;
+        delegate_.didConnect();
+        follow();
+    });
+}
+
+// What a phone offers has a message size for as long as it can be used.
+bool Phone::isReachable() const
+{
+    return std::ranges::any_of(connection_.objects.all(), [this](const auto& object) {
+        return object.first.starts_with(path_ + '/') &&
+               connection_.objects.find(object.first, bluez::gattCharacteristic).contains("MTU");
     });
 }
 
