@@ -82,21 +82,6 @@ TEST(Files, WritesIntoAFolderThatMayNotBeRead)
     EXPECT_EQ(content(folder / "file"), "content");
 }
 
-TEST(Files, WritesToAFolderThatItMayNotRead)
-{
-    const test::TemporaryFolder folder;
-    std::filesystem::permissions(folder.path(), std::filesystem::perms(0300));
-    constexpr uid_t nobody = 65534;
-    if (::geteuid() == 0) { // who may read everything
-        ASSERT_EQ(::chown(folder.path().c_str(), nobody, nobody), 0);
-        ASSERT_EQ(::seteuid(nobody), 0);
-    }
-    EXPECT_TRUE(files::write(folder / "file", bytes_of("content"), Existing::Keep));
-    ASSERT_EQ(::seteuid(::getuid()), 0);
-    std::filesystem::permissions(folder.path(), std::filesystem::perms(0700));
-    EXPECT_EQ(content(folder / "file"), "content");
-}
-
 TEST(Files, AWriterMayDieAtAnyPoint)
 {
     for (const auto existing : {Existing::Replace, Existing::Keep}) {
