@@ -50,11 +50,12 @@ Result<void> RunningMode::start(const Options& options)
 {
     io_ = TRY(StandardIO::create(platform_.mainQueue()));
     io_->onError = [this](const HelperError& error) { finish("transport I/O: " + error.message, 1); };
+    // The camera's threads must find the signals blocked, or these would end the process on the spot.
+    watch(options);
     if (name_ == "ble")
         startBluetooth(options);
     else
         startCamera();
-    watch(options);
     return {};
 }
 

@@ -2,6 +2,8 @@
 #include "tests/keldo_cli/program.h"
 #include "tests/keldo_cli/temporary_folder.h"
 
+#include <csignal>
+
 #include <gtest/gtest.h>
 
 using test::Finished;
@@ -78,6 +80,14 @@ TEST(HelperProgram, ScansUntilItsInputEnds)
     addressed.type("x");
     addressed.wait_for("transport I/O: scan-qr stdin is control-only; close it to stop scanning\n");
     EXPECT_EQ(addressed.finish().status, 1);
+
+    for (const int signal : {SIGINT, SIGTERM}) {
+        Program interrupted("watching-companion", {"scan-qr"}, environment);
+        interrupted.wait_for("camera scanning");
+        kill(interrupted.id(), signal);
+        interrupted.wait_for("interrupted\n");
+        EXPECT_EQ(interrupted.finish().status, 1);
+    }
 
     Program unheard("watching-companion", {"scan-qr"}, environment);
     unheard.close_output();

@@ -15,9 +15,7 @@ const BusError gone{"org.freedesktop.DBus.Error.Disconnected", "the Bluetooth se
 
 BlueZObjects::BlueZObjects(SystemBus& bus) : bus_(bus)
 {
-    onSignal(objectManager, "InterfacesAdded", &BlueZObjects::added);
-    onSignal(objectManager, "InterfacesRemoved", &BlueZObjects::removed);
-    onSignal(propertiesInterface, "PropertiesChanged", &BlueZObjects::changed);
+    bus_.onSignal("type='signal',sender='org.bluez'", [this](sd_bus_message* signal) { said(signal); });
     bus_.onSignal("type='signal',interface='org.freedesktop.DBus.Local',member='Disconnected'",
                   [this](sd_bus_message*) { onFailure(gone); });
     bus_.onSignal("type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='org.bluez'",
@@ -28,14 +26,16 @@ BlueZObjects::BlueZObjects(SystemBus& bus) : bus_(bus)
                   });
 }
 
-void BlueZObjects::onSignal(const std::string& interface, const std::string& member,
-                            void (BlueZObjects::*handler)(sd_bus_message*))
+void BlueZObjects::said(sd_bus_message* signal)
 {
-    bus_.onSignal("type='signal',sender='org.bluez',interface='" + interface + "',member='" + member + "'",
-                  [this, handler](sd_bus_message* signal) {
-                      if (sd_bus_message_get_sender(signal) == owner_)
-                          (this->*handler)(signal);
-                  });
+    if (sd_bus_message_get_sender(signal) != owner_)
+        return;
+    if (sd_bus_message_is_signal(signal, propertiesInterface, "PropertiesChanged"))
+        changed(signal);
+    else if (sd_bus_message_is_signal(signal, objectManager, "InterfacesAdded"))
+        added(signal);
+    else if (sd_bus_message_is_signal(signal, objectManager, "InterfacesRemoved"))
+        removed(signal);
 }
 
 void BlueZObjects::refresh(Handler afterwards)

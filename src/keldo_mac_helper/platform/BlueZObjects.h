@@ -45,12 +45,10 @@ public:
     const Properties& find(std::string_view path, std::string_view interface) const;
 
 private:
-    void listed(sd_bus_message* reply);
+    void said(sd_bus_message* signal);
     void added(sd_bus_message* signal);
     void removed(sd_bus_message* signal);
     void changed(sd_bus_message* signal);
-    void onSignal(const std::string& interface, const std::string& member,
-                  void (BlueZObjects::*handler)(sd_bus_message*));
 
     SystemBus& bus_;
     std::string owner_; // BlueZ's own name on the bus, so that nobody else speaks for it

@@ -8,6 +8,8 @@ namespace keldo_mac_helper::platform
 namespace
 {
 
+constexpr int longestBurst = 32;
+
 void check(int result)
 {
     if (result < 0)
@@ -144,20 +146,40 @@ Result<std::unique_ptr<SystemBus>> SystemBus::open(EventLoop& loop)
     sd_bus* connection = nullptr;
     if (const int result = sd_bus_open_system(&connection); result < 0)
         return failure(systemText(-result));
-    auto bus = std::make_unique<SystemBus>(connection);
-    check(sd_bus_attach_event(connection, loop.event(), SD_EVENT_PRIORITY_NORMAL));
-    return bus;
+    return std::make_unique<SystemBus>(connection, loop);
+}
+
+SystemBus::SystemBus(sd_bus* bus, EventLoop& loop) : bus_(bus)
+{
+    check(sd_bus_attach_event(bus_, loop.event(), SD_EVENT_PRIORITY_NORMAL));
+    const auto afterSignal = [](sd_event_source*, void* self) {
+        static_cast<SystemBus*>(self)->handleWaiting();
+        return 0;
+    };
+    check(sd_event_add_defer(loop.event(), &burst_, afterSignal, this));
 }
 
 SystemBus::~SystemBus()
 {
+    sd_event_source_disable_unref(burst_);
     sd_bus_detach_event(bus_);
     sd_bus_close_unref(bus_);
 }
 
+// Signals come in bursts, and the event loop would come round for each of them.
+void SystemBus::handleWaiting()
+{
+    for (int i = 0; i < longestBurst && sd_bus_process(bus_, nullptr) > 0; ++i) {
+    }
+    sd_event_source_set_enabled(burst_, SD_EVENT_OFF);
+}
+
 void SystemBus::onSignal(const std::string& rule, OnMessage handler)
 {
-    auto owned = std::make_unique<OnMessage>(std::move(handler));
+    auto owned = std::make_unique<OnMessage>([this, handler = std::move(handler)](sd_bus_message* signal) {
+        sd_event_source_set_enabled(burst_, SD_EVENT_ONESHOT);
+        handler(signal);
+    });
     sd_bus_slot* slot = nullptr;
     check(sd_bus_add_match_async(bus_, &slot, rule.c_str(), handle, nullptr, owned.get()));
     handOver(slot, std::move(owned));

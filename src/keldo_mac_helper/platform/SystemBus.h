@@ -49,7 +49,7 @@ public:
     using OnMessage = std::function<void(sd_bus_message*)>;
 
     static Result<std::unique_ptr<SystemBus>> open(EventLoop& loop);
-    explicit SystemBus(sd_bus* bus) : bus_(bus) {}
+    SystemBus(sd_bus* bus, EventLoop& loop);
     SystemBus(const SystemBus&) = delete;
     SystemBus& operator=(const SystemBus&) = delete;
     ~SystemBus();
@@ -64,7 +64,10 @@ public:
     void send(BusMessage call);
 
 private:
+    void handleWaiting();
+
     sd_bus* bus_;
+    sd_event_source* burst_ = nullptr; // fires once after each signal
 };
 
 } // namespace keldo_mac_helper::platform
