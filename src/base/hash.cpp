@@ -46,18 +46,6 @@ Digest sha256(Pieces input)
     return hash.finish();
 }
 
-ByteArray<64> sha512(Pieces input)
-{
-    crypto_hash_sha512_state state;
-    crypto_hash_sha512_init(&state);
-    for (const auto piece : input)
-        crypto_hash_sha512_update(&state, piece.data(), piece.size());
-    ByteArray<64> digest;
-    crypto_hash_sha512_final(&state, digest.data());
-    wipe(&state, sizeof state);
-    return digest;
-}
-
 Digest hmac_sha256(ByteView key, Pieces input)
 {
     crypto_auth_hmacsha256_state state;

@@ -33,7 +33,6 @@ private:
 using Pieces = std::initializer_list<ByteView>;
 
 Digest sha256(Pieces input);
-ByteArray<64> sha512(Pieces input);
 Digest hmac_sha256(ByteView key, Pieces input);
 ByteArray<64> hmac_sha512(ByteView key, Pieces input);
 

@@ -1,6 +1,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <fmt/format.h>
 #include <utf8proc.h>
@@ -78,6 +79,23 @@ std::string escaped(char32_t c)
     }
 }
 
+// Calls with each piece between runs of white space.
+template<class Use>
+void for_each_piece(std::string_view text, Use use)
+{
+    const char* start = nullptr;
+    while (!text.empty()) {
+        const char* const here = text.data();
+        const bool space = is_whitespace(take_character(text));
+        if (!space && start == nullptr)
+            start = here;
+        if (space && start != nullptr)
+            use(std::string_view(std::exchange(start, nullptr), here));
+    }
+    if (start != nullptr)
+        use(std::string_view(start, text.data()));
+}
+
 } // namespace
 
 bool is_utf8(std::string_view text)
@@ -127,29 +145,26 @@ void append_utf8(std::string& out, char32_t c)
 std::vector<std::string_view> split_whitespace(std::string_view text)
 {
     std::vector<std::string_view> pieces;
-    const char* start = nullptr;
-    while (!text.empty()) {
-        const char* here = text.data();
-        const bool space = is_whitespace(take_character(text));
-        if (!space && start == nullptr)
-            start = here;
-        if (space && start != nullptr) {
-            pieces.emplace_back(start, static_cast<std::size_t>(here - start));
-            start = nullptr;
-        }
-    }
-    if (start != nullptr)
-        pieces.emplace_back(start, static_cast<std::size_t>(text.data() - start));
+    for_each_piece(text, [&](std::string_view piece) { pieces.push_back(piece); });
     return pieces;
+}
+
+std::string without_whitespace(std::string_view text)
+{
+    std::string joined;
+    joined.reserve(text.size());
+    for_each_piece(text, [&](std::string_view piece) { joined += piece; });
+    return joined;
 }
 
 std::string_view trim(std::string_view text)
 {
-    const auto pieces = split_whitespace(text);
-    if (pieces.empty())
-        return {};
-    const char* end = pieces.back().data() + pieces.back().size();
-    return {pieces.front().data(), static_cast<std::size_t>(end - pieces.front().data())};
+    std::string_view trimmed;
+    for_each_piece(text, [&](std::string_view piece) {
+        const char* const start = trimmed.empty() ? piece.data() : trimmed.data();
+        trimmed = {start, static_cast<std::size_t>(piece.data() + piece.size() - start)};
+    });
+    return trimmed;
 }
 
 std::string lowercase(std::string_view text)

@@ -17,6 +17,7 @@ void append_utf8(std::string& out, char32_t character);
 
 // The pieces between runs of Unicode white space; none of them is empty.
 std::vector<std::string_view> split_whitespace(std::string_view text);
+std::string without_whitespace(std::string_view text);
 std::string_view trim(std::string_view text);
 
 // Change the letters of ASCII and leave everything else.

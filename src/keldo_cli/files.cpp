@@ -1,5 +1,7 @@
 #include "keldo_cli/files.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -91,7 +93,8 @@ Path folder_of(const Path& path)
 
 Path temporary_for(const Path& path)
 {
-    return path.parent_path() / fmt::format(".{}.{}.{}.tmp", path.filename().string(), ::getpid(), next_temporary++);
+    const auto name = base::neutralize(path.filename().string(), 200); // the longest names leave no room for more
+    return path.parent_path() / fmt::format(".{}.{}.{}.tmp", name, ::getpid(), next_temporary++);
 }
 
 // Writes under a name that nothing else uses: a file that a crashed process left behind may have the first ones.

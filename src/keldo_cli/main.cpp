@@ -48,8 +48,9 @@ int show(const Usage& usage)
 int main(int count, char** arguments)
 {
     occupy_standard_streams();
-    // Writing to a phone, a helper or a reader that has gone is an error like any other.
+    // Writing to a phone, a helper or a reader that has gone, or more than a file may hold, is an error like any other.
     std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGXFSZ, SIG_IGN);
     try {
         const auto cli = parse(std::span(arguments, static_cast<std::size_t>(count)).subspan(count > 0 ? 1 : 0));
         if (!cli)

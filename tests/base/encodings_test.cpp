@@ -90,6 +90,7 @@ TEST(Text, QuotesWhatDoesNotPrint)
 TEST(Text, SplitsAtUnicodeWhiteSpace)
 {
     EXPECT_EQ(split_whitespace("  one\u3000two\t\n"), (std::vector<std::string_view>{"one", "two"}));
+    EXPECT_EQ(without_whitespace("  one\u3000two\t\n"), "onetwo");
     EXPECT_EQ(trim(" a b "), "a b");
     EXPECT_EQ(trim(" \n"), "");
 }

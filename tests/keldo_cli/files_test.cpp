@@ -61,21 +61,24 @@ TEST(Files, KeepsOrReplacesWhatExists)
     EXPECT_TRUE(files::write(folder / "file", bytes_of("new"), Existing::Replace));
     EXPECT_EQ(content(folder / "file"), "new");
     EXPECT_TRUE(files::open_private(folder / "file")) << "its mode is that of a private file";
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+    EXPECT_TRUE(files::write(folder / std::string(255, 'n'), bytes_of("new"), Existing::Keep)) << "the longest name";
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
-TEST(Files, WritesToAFolderThatItMayNotRead)
+TEST(Files, WritesIntoAFolderThatMayNotBeRead)
 {
     const test::TemporaryFolder folder;
-    std::filesystem::permissions(folder.path(), std::filesystem::perms(0300));
-    constexpr uid_t nobody = 65534;
-    if (::geteuid() == 0) { // who may read everything
-        ASSERT_EQ(::chown(folder.path().c_str(), nobody, nobody), 0);
+    const auto user = ::geteuid();
+    if (user == 0) { // who may read everything
+        constexpr uid_t nobody = 65534;
+        ASSERT_EQ(::chown(folder.path().c_str(), nobody, static_cast<gid_t>(-1)), 0);
         ASSERT_EQ(::seteuid(nobody), 0);
     }
-    EXPECT_TRUE(files::write(folder / "file", bytes_of("content"), Existing::Keep));
-    ASSERT_EQ(::seteuid(::getuid()), 0);
-    std::filesystem::permissions(folder.path(), std::filesystem::perms(0700));
+    ASSERT_EQ(::chmod(folder.path().c_str(), S_IWUSR | S_IXUSR), 0);
+    const auto written = files::write(folder / "file", bytes_of("content"), Existing::Keep);
+    ASSERT_EQ(::chmod(folder.path().c_str(), S_IRWXU), 0);
+    ASSERT_EQ(::seteuid(user), 0);
+    EXPECT_TRUE(written);
     EXPECT_EQ(content(folder / "file"), "content");
 }
 

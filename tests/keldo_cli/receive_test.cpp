@@ -1,5 +1,8 @@
 #include "base/text.h"
+#include "keldo_cli/coordinator/receive.h"
+#include "keldo_cli/home.h"
 #include "keldo_cli/receive.h"
+#include "keldo_wire/entropy.h"
 #include "tests/keldo_cli/desk.h"
 #include "tests/support.h"
 
@@ -133,6 +136,13 @@ TEST(Receive, NeverLosesWhatWasApproved)
     EXPECT_THAT(late.out, HasSubstr("\"path\": \"m/86'/1'/0'/0/0\""));
     EXPECT_THAT(late.err, HasSubstr("late.json\n\nCaused by:\n    File exists"));
     EXPECT_EQ(test::content(companion / "late.json"), "");
+
+    test::fill(companion / "account", account());
+    const auto line = "ulimit -f 0 && exec \"$0\" receive --frames \"$1\" --out \"$1.json\"";
+    const auto bounded = test::run("/bin/sh", {"-c", line, BUILT_PROGRAMS "keldo-cli", companion / "account"}, {},
+                                   {{"KELDO_CLI_HOME", companion / "home"}});
+    EXPECT_EQ(bounded.out, late.out);
+    EXPECT_THAT(bounded.err, HasSubstr("File too large"));
 }
 
 TEST(Receive, ReadsRecordedFrames)
@@ -191,6 +201,26 @@ TEST(Receive, AsksThePairedPhone)
 
     desk.restart_phone({"--refuse", "1", "not today"});
     EXPECT_THAT(run_paired(desk, {"receive"}).err, HasSubstr("Keldo refused (code 1): \"not today\""));
+    desk.restart_phone({"--other-type"});
+    EXPECT_THAT(run_paired(desk, {"receive"}).err, HasSubstr("protocol: expected keldo-account-export response"));
+    EXPECT_THAT(run_paired(desk, {"sync-addresses"}).err, HasSubstr("protocol: expected keldo-address-sync response"));
+}
+
+TEST(Receive, AsksThePairedPhoneForNamesToo)
+{
+    test::Desk desk;
+    ASSERT_EQ(desk.pair({"--name", "alice"}).status, 0);
+    const home::Home home(desk.home());
+    const auto book = home.load_peers().value();
+    const auto phone = book.find("alice").value();
+    const auto link = transport::tcp_connect(desk.address(), std::chrono::seconds(20)).value();
+    keldo_wire::entropy::OsEntropy entropy;
+    const auto synced = coordinator::receive_addresses_with_metadata(home.load_identity().value(),
+                                                                     {phone.suite, phone.identity}, *link, entropy);
+    ASSERT_TRUE(synced) << synced.error().message();
+    const auto& [entries, metadata] = std::get<keldo_wire::account_sync::AddressSyncV2>(*synced);
+    EXPECT_EQ(entries.at(0).chain, "bitcoin");
+    EXPECT_EQ(metadata.at(0).display_name, "My bitcoin");
 }
 
 TEST(Frames, AreReadLineByLineWithinBounds)

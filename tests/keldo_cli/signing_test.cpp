@@ -62,6 +62,23 @@ TEST_F(Signing, BringsBackTheRightSignatureForEveryChain)
     }
 }
 
+// The coordinator checks the signature itself.
+TEST_F(Signing, BringsBackAHyperCoreSignature)
+{
+    const auto request = file("request.json", R"({
+        "version": 1, "request_id": "000102030405060708090a0b0c0d0e0f", "network": "mainnet", "role": "conversion",
+        "signer": "0x9858effd232b4033e47d90003d41ec34ecaeda94", "path": "m/44'/60'/0'/0/0", "multisig": null,
+        "leader": null, "action": {"type": "convertToMultiSigUser", "signatureChainId": "0x66eee",
+            "hyperliquidChain": "Mainnet", "nonce": 1700000000000,
+            "signers": "{\"authorizedUsers\": [\"0x2b5ad5c4795c026514f8317c7a215e218dccd6cf\"], \"threshold\": 1}"},
+        "nonce": 1700000000000, "vault_address": null, "expires_after": null, "signatures": []})");
+    const auto out = (desk / "answer.json").string();
+    const auto answered = sign(request, {"--ur-type", "keldo-hypercore-request", "--out", out});
+    EXPECT_THAT(answered.out, StartsWith(R"({"version":1,"request_id":"000102030405060708090a0b0c0d0e0f")"))
+        << answered.err;
+    EXPECT_EQ(test::content(out) + "\n", answered.out);
+}
+
 TEST_F(Signing, SavesATransactionThatCameBack)
 {
     const auto payload = file("payload", pczt);

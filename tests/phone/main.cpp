@@ -196,6 +196,7 @@ int run(int argc, char** argv)
         {"--wrong-tag", &misbehaviour.wrong_tag, "Prove nothing at the end of the handshake"},
         {"--wrong-frame", &misbehaviour.wrong_frame, "Answer with a frame that doesn't decrypt"},
         {"--other-request", &misbehaviour.other_request, "Answer another request"},
+        {"--other-type", &misbehaviour.other_type, "Answer with a record of another type"},
         {"--more-data", &misbehaviour.more_data, "Send more data where the close is due"},
         {"--close-at-once", &misbehaviour.close_at_once, "Close where the answer is due"},
         {"--no-close", &misbehaviour.no_close, "End the link without a close"},

@@ -133,7 +133,8 @@ base::Bytes Phone::reply_to(const envelope::Payload& request) const
     if (!answered)
         return refuse({2, answered.error().text});
     say_(fmt::format("answered: {}: {}", request.ur_type.as_str(), answered->done));
-    return envelope::Payload{answered->message.type, std::move(answered->message.body), id}.encode();
+    const auto type = misbehaviour_.other_type ? qr::UrType(qr::UrType::Bytes) : answered->message.type;
+    return envelope::Payload{type, std::move(answered->message.body), id}.encode();
 }
 
 Outcome<void> Phone::answer_request(Link& link, Session& session)

@@ -32,6 +32,7 @@ struct Misbehaviour {
     bool wrong_tag = false;           // M4 proves nothing
     bool wrong_frame = false;         // the answer's frame doesn't decrypt
     bool other_request = false;       // the answer is for another request
+    bool other_type = false;          // the answer is a record of another type
     bool more_data = false;           // another data frame where the close is due
     bool close_at_once = false;       // a close where the answer is due
     bool no_close = false;            // the link ends without one

@@ -200,9 +200,7 @@ base::Bytes decode_input(base::Bytes payload)
     const auto text = base::text_of(payload);
     if (!base::is_utf8(text))
         return payload;
-    std::string digits;
-    for (const auto piece : base::split_whitespace(text))
-        digits += piece;
+    const auto digits = base::without_whitespace(text);
     if (digits.empty())
         return payload;
     if (auto bytes = base::unhex(std::string_view(digits).substr(digits.starts_with("0x") ? 2 : 0)))
