@@ -231,14 +231,10 @@ Bytes der(const base::secp256k1::CompactSignature& compact)
 // The last byte of a signature in a PSBT tells what it covers.
 bool verify(ByteView signature, const base::Digest& digest, ByteView key)
 {
-    secp256k1_ecdsa_signature parsed;
-    base::secp256k1::CompactSignature compact;
-    if (signature.empty() || signature.back() != sighash_all ||
-        secp256k1_ecdsa_signature_parse_der(secp256k1_context_static, &parsed, signature.data(),
-                                            signature.size() - 1) != 1)
+    if (signature.empty() || signature.back() != sighash_all)
         return false;
-    secp256k1_ecdsa_signature_serialize_compact(secp256k1_context_static, compact.data(), &parsed);
-    return base::secp256k1::verify(compact, digest, key);
+    const auto compact = base::secp256k1::parse_der_signature(signature.first(signature.size() - 1));
+    return compact && base::secp256k1::verify(*compact, digest, key);
 }
 
 Bytes field(const Map& map, std::uint8_t key)

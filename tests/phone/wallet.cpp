@@ -103,6 +103,19 @@ Outcome<Key> derive(const Curve& curve, const KeyPath& path)
     return key;
 }
 
+// RFC 6979.
+uint512_t p256_nonce(const Key& key, const base::Digest& digest)
+{
+    const auto reduced = bytes_of(number(digest) % p256_order);
+    base::Digest state, nonce_key{};
+    state.fill(1);
+    for (const std::uint8_t round : {0, 1}) {
+        nonce_key = base::hmac_sha256(nonce_key, {state, std::array{round}, key.secret, reduced});
+        state = base::hmac_sha256(nonce_key, {state});
+    }
+    return number(base::hmac_sha256(nonce_key, {state}));
+}
+
 } // namespace
 
 std::uint32_t master_fingerprint()
@@ -137,19 +150,6 @@ base::ByteArray<64> sign_ed25519(const Key& key, base::ByteView message)
     crypto_sign_seed_keypair(public_key.data(), expanded.data(), key.secret.data());
     crypto_sign_detached(signature.data(), nullptr, message.data(), message.size(), expanded.data());
     return signature;
-}
-
-// RFC 6979.
-uint512_t p256_nonce(const Key& key, const base::Digest& digest)
-{
-    const auto reduced = bytes_of(number(digest) % p256_order);
-    base::Digest state, nonce_key{};
-    state.fill(1);
-    for (const std::uint8_t round : {0, 1}) {
-        nonce_key = base::hmac_sha256(nonce_key, {state, std::array{round}, key.secret, reduced});
-        state = base::hmac_sha256(nonce_key, {state});
-    }
-    return number(base::hmac_sha256(nonce_key, {state}));
 }
 
 base::ByteArray<64> sign_p256(const Key& key, const base::Digest& digest)

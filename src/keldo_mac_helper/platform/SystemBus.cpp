@@ -80,6 +80,17 @@ Property readValue(sd_bus_message* message, std::string_view type)
     return std::monostate{};
 }
 
+Property readProperty(sd_bus_message* message)
+{
+    const char* type = nullptr;
+    check(sd_bus_message_peek_type(message, nullptr, &type));
+    const std::string contents(type);
+    check(sd_bus_message_enter_container(message, SD_BUS_TYPE_VARIANT, contents.c_str()));
+    auto value = readValue(message, contents);
+    check(sd_bus_message_exit_container(message));
+    return value;
+}
+
 } // namespace
 
 std::optional<BusError> errorOf(sd_bus_message* reply)
@@ -106,17 +117,6 @@ std::vector<std::string> readStrings(sd_bus_message* message)
         strings.push_back(readString(message));
     check(sd_bus_message_exit_container(message));
     return strings;
-}
-
-Property readProperty(sd_bus_message* message)
-{
-    const char* type = nullptr;
-    check(sd_bus_message_peek_type(message, nullptr, &type));
-    const std::string contents(type);
-    check(sd_bus_message_enter_container(message, SD_BUS_TYPE_VARIANT, contents.c_str()));
-    auto value = readValue(message, contents);
-    check(sd_bus_message_exit_container(message));
-    return value;
 }
 
 Properties readProperties(sd_bus_message* message)
