@@ -161,6 +161,7 @@ TEST(Play, EndsBetweenFramesWhenInterrupted)
     const pid_t child = ::forkpty(&terminal, nullptr, nullptr, nullptr);
     ASSERT_GE(child, 0);
     if (child == 0) {
+        std::signal(SIGINT, SIG_DFL); // the tests may run behind a shell that ignores it
         const auto source = [] { return Outcome<std::string>("ur:bytes/1-2/" + std::string(2000, 'a')); };
         (void)play(source, std::nullopt, {}, fast);
         ::_exit(1);

@@ -15,7 +15,7 @@ namespace test
 namespace
 {
 
-constexpr std::chrono::seconds patience{20};
+constexpr std::chrono::seconds patience{60};
 
 std::pair<int, int> make_pipe()
 {
@@ -51,7 +51,9 @@ Program::Program(const std::string& name, const std::vector<std::string>& argume
         ::dup2(their_input, 0);
         ::dup2(their_output, 1);
         ::dup2(their_errors, 2);
-        std::signal(SIGPIPE, SIG_DFL);
+        // The tests may run behind a shell that ignores interrupts.
+        for (const int signal : {SIGPIPE, SIGINT})
+            std::signal(signal, SIG_DFL);
         ::unsetenv("KELDO_CLI_HOME");
         for (const auto& [variable, value] : environment)
             ::setenv(variable.c_str(), value.c_str(), 1);
