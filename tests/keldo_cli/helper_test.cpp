@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <optional>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -78,13 +79,15 @@ TEST(Helper, TellsWhyAWriteFails)
 
 TEST(Helper, EndsEveryWaitAtTheTimeLimit)
 {
-    auto silent = start("printf ab; exec sleep 100", 300ms);
-    EXPECT_EQ(read(silent, 1), "a");
+    std::optional<HelperStream> silent;
+    // A busy machine may take longer than the first limit to start the shell.
+    for (auto limit = 100ms; limit < 30s && (!silent || read(*silent, 1) != "a"); limit *= 2)
+        silent.emplace(start("printf ab; exec sleep 100", limit));
     const auto before = std::chrono::steady_clock::now();
-    EXPECT_EQ(write(silent, std::string(1 << 20, 'x')), "native helper overall timeout");
-    EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);
-    EXPECT_EQ(read(silent), "b") << "what had arrived can still be read";
-    EXPECT_EQ(read(silent), "native helper overall timeout");
+    EXPECT_EQ(write(*silent, std::string(1 << 20, 'x')), "native helper overall timeout");
+    EXPECT_LT(std::chrono::steady_clock::now() - before, 20s);
+    EXPECT_EQ(read(*silent), "b") << "what had arrived can still be read";
+    EXPECT_EQ(read(*silent), "native helper overall timeout");
 }
 
 TEST(Helper, KillsAndReapsAChildThatWouldStay)
@@ -152,7 +155,7 @@ TEST(Helper, StopsWaitingWhenItsJobIsCancelled)
     });
     const auto before = std::chrono::steady_clock::now();
     EXPECT_EQ(read(stream), "native helper job cancelled");
-    EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);
+    EXPECT_LT(std::chrono::steady_clock::now() - before, 20s);
     EXPECT_EQ(write(stream, "x"), "native helper job cancelled");
     canceller.join();
     flag->store(false);

@@ -52,19 +52,20 @@ TEST(Pairing, LeavesNothingBehindWhenItFails)
         std::vector<std::string> phone;
         bool shows_words;
         std::string_view error;
+        std::vector<std::string> options{};
     } cases[] = {
         {{"--vanish", "m1"}, false, "before M2 (rate limited, or not expecting this coordinator)"},
         {{"--vanish", "m3"}, false, "before M4 (it could not authenticate this coordinator)"},
         {{"--wrong-tag"}, false, "key confirmation failed"},
-        {{"--hang", "m1"}, false, "no reaction within 1 s"},
+        {{"--hang", "m1"}, false, "no reaction within 1 s", {"--timeout", "1"}},
         {{"--no-close"}, true, "session ended without an authenticated close"},
         {{"--more-data"}, true, "Keldo sent more data where its close was expected"},
     };
     test::Desk desk;
-    for (const auto& [phone, shows_words, error] : cases) {
+    for (const auto& [phone, shows_words, error, options] : cases) {
         SCOPED_TRACE(error);
         desk.restart_phone(phone);
-        const auto program = desk.begin_pairing({"--timeout", "1"});
+        const auto program = desk.begin_pairing(options);
         if (shows_words)
             program->type(desk.right_words(*program));
         const auto ended = program->finish();

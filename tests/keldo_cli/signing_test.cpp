@@ -143,19 +143,20 @@ TEST_F(Signing, PrintsNothingThatIsNotASafeAnswer)
     const struct {
         std::vector<std::string> phone;
         std::string refusal;
+        std::vector<std::string> options{};
     } cases[] = {
         {{"--refuse", "7", "not \x1b[31mtoday"}, "\"not \\u{1b}[31mtoday\""},
         {{"--other-request"}, "reply request id does not match the request"},
         {{"--wrong-frame"}, "Error: "},
         {{"--no-close"}, "session ended without an authenticated close"},
         {{"--vanish", "request"}, "Error: "},
-        {{"--hang", "request"}, "no reaction within 1 s"},
+        {{"--hang", "request"}, "no reaction within 1 s", {"--timeout", "1"}},
     };
     const auto payload = file("payload", pczt);
-    for (const auto& [phone, refusal] : cases) {
+    for (const auto& [phone, refusal, options] : cases) {
         SCOPED_TRACE(refusal);
         desk.restart_phone(phone);
-        const auto ended = sign(payload, {"--timeout", "1"});
+        const auto ended = sign(payload, options);
         EXPECT_EQ(ended.status, 1);
         EXPECT_EQ(ended.out, "");
         EXPECT_THAT(ended.err, HasSubstr(refusal));
