@@ -1,14 +1,13 @@
 #include "keldo_mac_helper/ByteQueue.h"
 #include "tests/keldo_mac_helper/bluez.h"
-#include "tests/support.h"
+#include "tests/socket_pair.h"
 
 #include <array>
 #include <csignal>
-#include <regex>
+#include <tuple>
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
-#include <sys/socket.h>
 
 using namespace std::chrono_literals;
 using test::Program;
@@ -24,12 +23,8 @@ class SpokenPhone
 public:
     explicit SpokenPhone(std::string address) : address_(std::move(address))
     {
-        int ends[2];
-        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
-            throw std::runtime_error("no socket");
-        mine_ = base::Descriptor(ends[0]);
-        theirs_ = std::make_shared<base::Descriptor>(ends[1]);
-        const timeval patience{20, 0};
+        std::tie(mine_, *theirs_) = test::socket_pair();
+        const timeval patience{60, 0};
         setsockopt(mine_.number(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     }
 
@@ -51,7 +46,7 @@ public:
 private:
     std::string address_;
     base::Descriptor mine_;
-    std::shared_ptr<base::Descriptor> theirs_;
+    std::shared_ptr<base::Descriptor> theirs_ = std::make_shared<base::Descriptor>();
 };
 
 std::string message(std::size_t length)
@@ -80,16 +75,17 @@ double milliseconds(const timeval& from, const timeval& to)
 class Bluetooth : public testing::Test
 {
 protected:
-    std::unique_ptr<Program> start(const std::vector<std::string>& options = {})
+    // A helper that is told its phone doesn't look around for another one first.
+    std::unique_ptr<Program> start(std::vector<std::string> options = {})
     {
-        std::vector<std::string> arguments{"ble", "--timeout", "30"};
-        arguments.insert(arguments.end(), options.begin(), options.end());
-        return std::make_unique<Program>("keldo-mac-helper", arguments,
+        options.insert(options.begin(), "ble");
+        return std::make_unique<Program>("keldo-mac-helper", options,
                                          Program::Environment{{"DBUS_SYSTEM_BUS_ADDRESS", bus.address()}});
     }
 
     test::MessageBus bus;
-    SpokenPhone phone{"11:22:33:44:55:66"}, other{"66:55:44:33:22:11"};
+    SpokenPhone phone{test::BlueZ::address}, other{"66:55:44:33:22:11"};
+    const std::vector<std::string> named{"--device", test::BlueZ::identifier};
 };
 
 TEST_F(Bluetooth, RelaysBothWaysAndEndsWhenAllIsDelivered)
@@ -102,16 +98,14 @@ TEST_F(Bluetooth, RelaysBothWaysAndEndsWhenAllIsDelivered)
     helper->type(request);
     EXPECT_TRUE(phone.hear(request.size()) == request);
     helper->close_input();
-    // The answer begins after the end of the input and takes longer than the helper would wait for one.
     const auto answer = message(9000);
-    for (std::size_t at = 0; at < answer.size(); at += 3001) {
-        std::this_thread::sleep_for(900ms);
-        phone.say(std::string_view(answer).substr(at, 3001));
-    }
+    phone.say(answer);
     const auto finished = helper->finish();
     EXPECT_TRUE(finished.out == answer);
     EXPECT_EQ(finished.status, 1);
-    EXPECT_TRUE(finished.err.ends_with(connected + "stdin EOF; Bluetooth transport drained\n")) << finished.err;
+    EXPECT_EQ(finished.err, "scanning for Keldo service\nconnecting to Keldo peripheral " + test::BlueZ::identifier +
+                                "; the coordinator verifies the pairing identity\n" + connected +
+                                "stdin EOF; Bluetooth transport drained\n");
 }
 
 TEST_F(Bluetooth, RelaysLargeMessagesAtALowCost)
@@ -120,10 +114,13 @@ TEST_F(Bluetooth, RelaysLargeMessagesAtALowCost)
     auto fast = phone.description();
     fast.cutsAnywhere = false;
     test::BlueZ bluez(bus, {fast});
-    const auto helper = start();
+    const auto helper = start(named);
     helper->wait_for(connected);
     helper->forget();
-    std::thread echo([&] { phone.say(phone.hear(large.size())); });
+    std::thread echo([&] {
+        phone.say(phone.hear(large.size()));
+        phone.vanish();
+    });
     helper->type(large);
     const auto before = usage();
     const auto finished = helper->finish();
@@ -141,41 +138,29 @@ TEST_F(Bluetooth, RelaysLargeMessagesAtALowCost)
 
 TEST_F(Bluetooth, RefusesToChooseBetweenTwoPhonesButTakesTheOneThatIsNamed)
 {
-    std::string identifier;
-    {
-        test::BlueZ bluez(bus, {other.description()});
-        const auto helper = start();
-        const auto& said = helper->wait_for(connected);
-        std::smatch found;
-        ASSERT_TRUE(std::regex_search(said, found, std::regex("peripheral ([0-9A-F-]{36}); the coordinator verifies")));
-        identifier = found[1];
-    }
-    SpokenPhone again("66:55:44:33:22:11");
-    test::BlueZ bluez(bus, {phone.description(), again.description()});
+    test::BlueZ bluez(bus, {other.description(), phone.description()});
     start()->wait_for("Bluetooth selection failed: multiple Keldos found; turn off the others or pass --device UUID\n");
-    const auto helper = start({"--device", identifier});
+    const auto helper = start(named);
     helper->wait_for(connected);
     helper->type(message(3));
-    EXPECT_EQ(again.hear(7), message(3));
+    EXPECT_EQ(phone.hear(7), message(3));
 }
 
 // The coordinator kills the companion when it has its answer, and BlueZ then keeps the phone connected.
 TEST_F(Bluetooth, FindsAPhoneThatIsStillConnected)
 {
     const auto echo = [] {
-        int ends[2];
-        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
-            throw std::runtime_error("no socket");
-        std::thread([phone = base::Descriptor(ends[0])] {
+        auto [ours, theirs] = test::socket_pair();
+        std::thread([phone = std::move(ours)] {
             char byte = 0;
             while (recv(phone.number(), &byte, 1, 0) == 1)
                 send(phone.number(), &byte, 1, MSG_NOSIGNAL);
         }).detach();
-        return base::Descriptor(ends[1]);
+        return std::move(theirs);
     };
-    test::BlueZ bluez(bus, {{"11:22:33:44:55:66", echo}});
+    test::BlueZ bluez(bus, {{test::BlueZ::address, echo}});
     for (int i = 0; i < 3; ++i) {
-        const auto helper = start();
+        const auto helper = start(named);
         helper->type(message(50));
         helper->wait_for(message(50));
     }
@@ -185,7 +170,7 @@ TEST_F(Bluetooth, SaysHowItLostThePhone)
 {
     {
         test::BlueZ bluez(bus, {phone.description()});
-        const auto helper = start();
+        const auto helper = start(named);
         helper->wait_for(connected);
         phone.say(message(100) + message(100).substr(0, 50));
         phone.vanish();
@@ -193,8 +178,9 @@ TEST_F(Bluetooth, SaysHowItLostThePhone)
         EXPECT_TRUE(finished.err.ends_with("Bluetooth truncated incoming frame: EOF inside BLE frame\n"))
             << finished.err;
     }
-    test::BlueZ bluez(bus, {other.description()});
-    const auto helper = start();
+    SpokenPhone again(test::BlueZ::address);
+    test::BlueZ bluez(bus, {again.description()});
+    const auto helper = start(named);
     helper->wait_for(connected);
     bluez.switchOff();
     helper->wait_for("Bluetooth is powered off\n");

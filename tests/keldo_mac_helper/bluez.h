@@ -32,6 +32,10 @@ private:
 class BlueZ
 {
 public:
+    // A phone's address, and the identifier by which the companion knows it behind this adapter.
+    static inline const std::string address = "11:22:33:44:55:66";
+    static inline const std::string identifier = "D2ABF2BF-4F77-8E50-BA6F-257EDDC47625";
+
     struct Phone {
         std::string address;
         // Called when a central subscribes: the socket that speaks for the phone. The phone is out of reach when it

@@ -35,19 +35,20 @@ struct Road : testing::Test {
     Road()
     {
         setenv("DBUS_SYSTEM_BUS_ADDRESS", bus.address().c_str(), 1);
-        desk.link = {"--ble", "--timeout", "30"};
+        desk.link = {"--ble"};
     }
     ~Road() override { unsetenv("DBUS_SYSTEM_BUS_ADDRESS"); }
 
     test::Finished sign(const std::string& content) const
     {
         test::fill(desk / "payload", content);
-        return desk.run({"sign", (desk / "payload").string(), "--session", "alice", "--ble", "--timeout", "30"});
+        return desk.run(
+            {"sign", (desk / "payload").string(), "--session", "alice", "--ble", "--device", test::BlueZ::identifier});
     }
 
     test::MessageBus bus;
     test::Desk desk;
-    test::BlueZ bluez{bus, {{"11:22:33:44:55:66", [this] { return connect_to(desk.address()); }}}};
+    test::BlueZ bluez{bus, {{test::BlueZ::address, [this] { return connect_to(desk.address()); }}}};
 };
 
 TEST_F(Road, PairsAndSignsOverBluetooth)

@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 using test::Finished;
@@ -77,10 +78,12 @@ TEST(HelperProgram, ScansUntilItsInputEnds)
     test::fill(folder / "codes", "ur:keldo-pair/one\nur:keldo-pair/two\n");
     const Program::Environment environment{{"SCREEN", folder / "codes"}};
     Program stopped("watching-companion", {"scan-qr"}, environment);
+    stopped.wait_for("camera scanning");
     stopped.wait_for("ur:keldo-pair/two\n");
     const auto end = stopped.finish();
     EXPECT_EQ(end.status, 0);
-    EXPECT_TRUE(end.out.starts_with("ur:keldo-pair/one\nur:keldo-pair/two\n"));
+    // A code that stays in view for longer is printed again.
+    EXPECT_THAT(end.out, testing::MatchesRegex("(ur:keldo-pair/one\n)+(ur:keldo-pair/two\n)+(ur:keldo-pair/one\n)*"));
     EXPECT_EQ(end.err, "camera scanning UR QR frames; no images are saved\ncamera stopped: stdin EOF\n");
 
     Program addressed("watching-companion", {"scan-qr"}, environment);

@@ -1,12 +1,12 @@
-#include "base/descriptor.h"
 #include "fake_platform.h"
 #include "keldo_mac_helper/BluetoothCentral.h"
+#include "tests/socket_pair.h"
 #include "tests/support.h"
 
 #include <array>
+#include <tuple>
 
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
 using namespace keldo_mac_helper;
 using namespace std::chrono_literals;
@@ -25,12 +25,8 @@ const platform::Characteristic tx{*UUID::parse("ea6b9321-9ef6-450d-9647-85761bcb
 struct Relay {
     explicit Relay(std::optional<UUID> target = {})
     {
-        int ends[2];
-        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0)
-            throw std::runtime_error("no pipe");
-        parent = base::Descriptor(ends[0]);
-        input = base::Descriptor(ends[1]);
-        output = base::Descriptor(dup(ends[1]));
+        std::tie(parent, input) = test::socket_pair(SOCK_NONBLOCK);
+        output = base::Descriptor(dup(input.number()));
         io = *StandardIO::create(machine.queue, input.number(), output.number());
         central.emplace(machine, *io, target, [this](const auto& message, int status) {
             EXPECT_EQ(status, 1);

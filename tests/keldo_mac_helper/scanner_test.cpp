@@ -1,13 +1,13 @@
-#include "base/descriptor.h"
 #include "fake_platform.h"
 #include "keldo_mac_helper/CameraScanner.h"
 #include "keldo_mac_helper/platform/QRCode.h"
+#include "tests/socket_pair.h"
 
 #include <array>
 #include <thread>
+#include <tuple>
 
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
 using namespace keldo_mac_helper;
 using namespace std::chrono_literals;
@@ -18,11 +18,7 @@ namespace
 struct Scan {
     Scan()
     {
-        int ends[2];
-        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0)
-            throw std::runtime_error("no pipe");
-        parent = base::Descriptor(ends[0]);
-        pipe = base::Descriptor(ends[1]);
+        std::tie(parent, pipe) = test::socket_pair(SOCK_NONBLOCK);
         io = *StandardIO::create(machine.queue, pipe.number(), pipe.number());
         scanner = std::make_shared<CameraScanner>(machine, *io, [this](const auto& message, int status) {
             EXPECT_EQ(status, 1);
