@@ -1,8 +1,6 @@
 #include "keldo_wire/cbor.h"
 #include "tests/support.h"
 
-#include <array>
-
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
