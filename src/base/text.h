@@ -18,6 +18,9 @@ std::vector<std::string_view> split_whitespace(std::string_view text);
 std::string without_whitespace(std::string_view text);
 std::string_view trim(std::string_view text);
 
+// Whether a text consists of decimal digits alone, and of one at least.
+bool is_digits(std::string_view text);
+
 // Change the letters of ASCII and leave everything else.
 std::string lowercase(std::string_view text);
 std::string uppercase(std::string_view text);
