@@ -37,7 +37,7 @@ SignablePayloadField approve(const Tokens& tokens, const Address& token, const A
     const auto text =
         fmt::format("Approve {} {} to spend {} (expires: {})", checksummed(spender),
                     tokens.amount_and_name(token, amount.value), tokens.name(token), expiration_text(expiration));
-    return create_text_field("Permit2 Approve", text).signable_payload_field;
+    return create_text_field("Permit2 Approve", text);
 }
 
 // The deadline is that of the owner's signature, the expiration that of what the spender may do.
@@ -69,7 +69,7 @@ SignablePayloadField transfer_from(const Tokens& tokens, const Address& from, co
 {
     const auto text = fmt::format("Transfer {} from {} to {}", tokens.amount_and_name(token, amount.value),
                                   checksummed(from), checksummed(to));
-    return create_text_field("Permit2 Transfer", text).signable_payload_field;
+    return create_text_field("Permit2 Transfer", text);
 }
 
 constexpr KnownCall calls[] = {
