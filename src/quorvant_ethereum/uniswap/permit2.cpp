@@ -51,7 +51,7 @@ SignablePayloadField permit_single(const Tokens& tokens, const Address& token, c
                     unlimited ? "Unlimited Amount" : tokens.amount(token, amount.value), prefixed_hex(token));
     return create_preview_field("Permit2 Permit", summary,
                                 {create_text_field("Token", prefixed_hex(token)),
-                                 create_text_field("Amount", base::decimal(amount.value) + " base units"),
+                                 create_text_field("Amount", Tokens::base_units(amount.value)),
                                  create_text_field("Spender", prefixed_hex(spender)),
                                  create_text_field("Expires", expiration_text(expiration)),
                                  create_text_field("Sig Deadline", deadline_text(deadline))});
