@@ -49,12 +49,11 @@ SignablePayloadField permit_single(const Tokens& tokens, const Address& token, c
     const auto summary =
         fmt::format("Permit {} to spend {} of {}", checksummed(spender),
                     unlimited ? "Unlimited Amount" : tokens.amount(token, amount.value), prefixed_hex(token));
-    return create_preview_field("Permit2 Permit", summary,
-                                {create_text_field("Token", prefixed_hex(token)),
-                                 create_text_field("Amount", Tokens::base_units(amount.value)),
-                                 create_text_field("Spender", prefixed_hex(spender)),
-                                 create_text_field("Expires", expiration_text(expiration)),
-                                 create_text_field("Sig Deadline", deadline_text(deadline))});
+    return create_preview_field(
+        "Permit2 Permit", summary,
+        {create_text_field("Token", prefixed_hex(token)), create_text_field("Amount", Tokens::base_units(amount.value)),
+         create_text_field("Spender", prefixed_hex(spender)), create_text_field("Expires", expiration_text(expiration)),
+         create_text_field("Sig Deadline", deadline_text(deadline))});
 }
 
 SignablePayloadField permit(const Tokens& tokens, const Address&, const Address& token, const Amount& amount,

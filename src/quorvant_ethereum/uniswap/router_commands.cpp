@@ -21,6 +21,11 @@ using namespace quorvant::field_builders;
 using quorvant::AnnotatedPayloadField;
 using quorvant::SignablePayloadField;
 
+AnnotatedPayloadField paid_by_router()
+{
+    return create_text_field("Paid From", "the router's own balance");
+}
+
 // Swaps.
 
 // The way from the token that goes in to the one that comes out.
@@ -49,7 +54,7 @@ SignablePayloadField show_swap(const CommandContext& swap, const Route& route, c
                      route.detail,
                      create_text_field("Recipient", to)};
     if (router_pays)
-        rows.push_back(create_text_field("Paid From", "the router's own balance"));
+        rows.push_back(paid_by_router());
     const auto summary = fmt::format("Swap {} for {} {} to {}{}", in.text_with_token, out.text_with_token,
                                      route.through, to, router_pays ? ", paid from the router's own balance" : "");
     return create_preview_field(swap.title, summary, std::move(rows));
@@ -219,7 +224,7 @@ SignablePayloadField pay_portion(const CommandContext& payment, const Address& t
     return create_preview_field(
         payment.title, fmt::format("Pay {} of {} to {}", portion, name, RouterTexts::recipient_checksummed(recipient)),
         {create_text_field("Token", name), create_text_field("Percentage", portion),
-         create_text_field("Recipient", RouterTexts::recipient(recipient))});
+         create_text_field("Recipient", RouterTexts::recipient(recipient)), paid_by_router()});
 }
 
 // Wrapping, of whatever coin the chain has.
