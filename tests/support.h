@@ -20,6 +20,14 @@ inline base::Bytes unhex(std::string_view digits)
     return *std::move(bytes);
 }
 
+inline std::string repeat(std::string_view piece, int times)
+{
+    std::string out;
+    for (int i = 0; i < times; ++i)
+        out += piece;
+    return out;
+}
+
 // A file of this test program's data folder.
 inline std::string data(std::string_view name)
 {

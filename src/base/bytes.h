@@ -39,7 +39,10 @@ inline void append(Bytes& out, ByteView bytes)
     out.insert(out.end(), bytes.begin(), bytes.end());
 }
 
-bool equal(ByteView a, ByteView b);
+inline bool equal(ByteView a, ByteView b)
+{
+    return std::ranges::equal(a, b);
+}
 
 // The N bytes of a view that is known to hold exactly as many.
 template<std::size_t N>

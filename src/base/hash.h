@@ -4,7 +4,6 @@
 #include "base/secret.h"
 
 #include <initializer_list>
-#include <string_view>
 
 #include <sodium/crypto_hash_sha256.h>
 

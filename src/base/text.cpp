@@ -167,6 +167,11 @@ std::string_view trim(std::string_view text)
     return trimmed;
 }
 
+bool is_digits(std::string_view text)
+{
+    return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
+}
+
 std::string lowercase(std::string_view text)
 {
     std::string out(text);

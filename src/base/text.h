@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +17,9 @@ void append_utf8(std::string& out, char32_t character);
 std::vector<std::string_view> split_whitespace(std::string_view text);
 std::string without_whitespace(std::string_view text);
 std::string_view trim(std::string_view text);
+
+// Whether a text consists of decimal digits alone, and of one at least.
+bool is_digits(std::string_view text);
 
 // Change the letters of ASCII and leave everything else.
 std::string lowercase(std::string_view text);

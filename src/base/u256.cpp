@@ -1,5 +1,7 @@
 #include "base/u256.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace base
@@ -29,7 +31,7 @@ std::string decimal(const U256& value)
 
 std::optional<U256> u256_from_decimal(std::string_view digits)
 {
-    if (digits.empty() || !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
+    if (!is_digits(digits))
         return std::nullopt;
     digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
     if (digits.size() > 78)

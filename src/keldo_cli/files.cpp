@@ -86,11 +86,6 @@ Result<void> write_all(const base::Descriptor& file, base::ByteView bytes)
     return {};
 }
 
-Path folder_of(const Path& path)
-{
-    return path.has_parent_path() ? path.parent_path() : ".";
-}
-
 Path temporary_for(const Path& path)
 {
     const auto name = base::neutralize(path.filename().string(), 200); // the longest names leave no room for more
@@ -132,6 +127,11 @@ Result<void> move_into_place(const Path& temporary, const Path& path, Existing e
 bool Problem::missing() const
 {
     return io.number == ENOENT;
+}
+
+Path folder_of(const Path& path)
+{
+    return path.has_parent_path() ? path.parent_path() : ".";
 }
 
 Result<void> check_directory(const Path& path, unsigned denied)

@@ -40,6 +40,9 @@ struct Problem {
 template<class T>
 using Result = std::expected<T, Problem>;
 
+// Where the last name of a path stands.
+Path folder_of(const Path& path);
+
 // Checks a directory itself, not what a link names. `denied` are the permission bits that it must not have.
 Result<void> check_directory(const Path& path, unsigned denied);
 

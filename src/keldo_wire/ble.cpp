@@ -1,5 +1,7 @@
 #include "keldo_wire/ble.h"
 
+#include "keldo_wire/session.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -9,6 +11,7 @@ namespace
 {
 
 constexpr std::size_t prefix_size = sizeof(std::uint32_t);
+static_assert(max_message == session::max_frame);
 
 // Moves bytes over until the buffer holds `size` or nothing is left. The buffer grows as bytes arrive, so an announced
 // length costs nothing.

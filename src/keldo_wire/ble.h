@@ -3,7 +3,6 @@
 #include "base/bytes.h"
 #include "keldo_wire/error.h"
 
-#include <cstddef>
 #include <cstdint>
 #include <vector>
 

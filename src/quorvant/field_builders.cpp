@@ -38,9 +38,11 @@ std::string with_unit(std::string_view number, std::string_view unit)
 
 } // namespace
 
-AnnotatedPayloadField create_text_field(std::string_view label, std::string_view text)
+AnnotatedPayloadField create_text_field(std::string_view label, std::string_view text,
+                                        std::optional<std::string> fallback_text)
 {
-    return field(label, std::string(text), SignablePayloadFieldTextV2{std::string(text)});
+    return field(label, fallback_text ? *std::move(fallback_text) : std::string(text),
+                 SignablePayloadFieldTextV2{std::string(text)});
 }
 
 Result<AnnotatedPayloadField> create_amount_field(std::string_view label, std::string_view amount,
@@ -83,13 +85,13 @@ AnnotatedPayloadField create_preview_layout_field(std::string_view label, std::s
     return field(label, std::string(fallback_text), std::move(preview));
 }
 
-SignablePayloadField create_preview_field(std::string_view title, std::string_view summary,
-                                          std::vector<AnnotatedPayloadField> rows)
+AnnotatedPayloadField create_preview_field(std::string_view title, std::string_view summary,
+                                           std::vector<AnnotatedPayloadField> rows)
 {
     SignablePayloadFieldPreviewLayout preview{std::string(title), std::string(summary), {}, {}};
     if (!rows.empty())
         preview.expanded = {std::move(rows)};
-    return create_preview_layout_field(title, summary, std::move(preview)).signable_payload_field;
+    return create_preview_layout_field(title, summary, std::move(preview));
 }
 
 Result<void> validate_number_string(std::string_view text)

@@ -13,7 +13,9 @@
 namespace quorvant::field_builders
 {
 
-AnnotatedPayloadField create_text_field(std::string_view label, std::string_view text);
+// The fallback text is the text itself unless another one is given.
+AnnotatedPayloadField create_text_field(std::string_view label, std::string_view text,
+                                        std::optional<std::string> fallback_text = {});
 
 // Refuse what `validate_number_string` refuses; an amount needs an abbreviation, a number may do without a unit.
 Result<AnnotatedPayloadField> create_amount_field(std::string_view label, std::string_view amount,
@@ -34,8 +36,8 @@ AnnotatedPayloadField create_preview_layout_field(std::string_view label, std::s
                                                   SignablePayloadFieldPreviewLayout preview);
 
 // One call or instruction: a title, a summary that says it all in one line, and a row for each of its details.
-SignablePayloadField create_preview_field(std::string_view title, std::string_view summary,
-                                          std::vector<AnnotatedPayloadField> rows);
+AnnotatedPayloadField create_preview_field(std::string_view title, std::string_view summary,
+                                           std::vector<AnnotatedPayloadField> rows);
 
 // Takes an optional sign, digits, and optionally a point with digits behind it.
 Result<void> validate_number_string(std::string_view text);

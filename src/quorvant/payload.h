@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -127,6 +128,9 @@ struct AnnotatedPayloadField {
     std::optional<SignablePayloadFieldStaticAnnotation> static_annotation;
     std::optional<SignablePayloadFieldDynamicAnnotation> dynamic_annotation;
     SignablePayloadField signable_payload_field;
+
+    // At the top of a payload a field stands without annotations, so what a builder returns goes there as it is.
+    operator SignablePayloadField() && { return std::move(signable_payload_field); }
     bool operator==(const AnnotatedPayloadField&) const = default;
 };
 

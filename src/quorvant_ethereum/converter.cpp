@@ -76,21 +76,15 @@ quorvant::Result<std::uint64_t> resolve_chain_id(const EthereumTransaction& tran
     return *transaction.chain_id;
 }
 
-SignablePayloadField text_field(std::string_view label, std::string_view text)
-{
-    return create_text_field(label, text).signable_payload_field;
-}
-
 SignablePayloadField show_destination(const EthereumTransaction& transaction, const Context& context,
                                       std::string_view symbol)
 {
     if (!transaction.to)
-        return text_field("To", "Contract creation: the input data is the code of a new contract");
+        return create_text_field("To", "Contract creation: the input data is the code of a new contract");
     const auto* contract = context.abis ? context.abis->find(*transaction.to) : nullptr;
     const bool is_proxy = contract != nullptr && contract->is_proxy;
     return create_address_field("To", checksummed(*transaction.to), "To", {}, std::string(symbol),
-                                is_proxy ? std::optional<std::string>("Proxy") : std::nullopt)
-        .signable_payload_field;
+                                is_proxy ? std::optional<std::string>("Proxy") : std::nullopt);
 }
 
 SignablePayloadField show_value(const base::U256& value, std::string_view symbol)
@@ -104,22 +98,23 @@ SignablePayloadField show_value(const base::U256& value, std::string_view symbol
 Fields show_header(const EthereumTransaction& transaction, const Context& context)
 {
     const auto symbol = networks::native_symbol(context.chain_id).value_or("");
-    Fields fields{text_field("Network", networks::get_network_name(context.chain_id)),
+    Fields fields{create_text_field("Network", networks::get_network_name(context.chain_id)),
                   show_destination(transaction, context, symbol), show_value(transaction.value, symbol),
-                  text_field("Gas Limit", std::to_string(transaction.gas_limit)),
-                  text_field("Gas Price", format_gwei(transaction.gas_price) + " gwei")};
+                  create_text_field("Gas Limit", std::to_string(transaction.gas_limit)),
+                  create_text_field("Gas Price", format_gwei(transaction.gas_price) + " gwei")};
     if (transaction.type == TransactionType::Eip1559)
         fields.push_back(
-            text_field("Max Priority Fee Per Gas", format_gwei(transaction.max_priority_fee_per_gas) + " gwei"));
-    fields.push_back(text_field("Nonce", std::to_string(transaction.nonce)));
+            create_text_field("Max Priority Fee Per Gas", format_gwei(transaction.max_priority_fee_per_gas) + " gwei"));
+    fields.push_back(create_text_field("Nonce", std::to_string(transaction.nonce)));
     if (!transaction.chain_id)
-        fields.push_back(text_field("Warning", "The transaction names no network: once signed, it is valid on all"));
+        fields.push_back(
+            create_text_field("Warning", "The transaction names no network: once signed, it is valid on all"));
     return fields;
 }
 
 SignablePayloadField show_raw(base::ByteView input)
 {
-    return text_field("Input Data", prefixed_hex(input));
+    return create_text_field("Input Data", prefixed_hex(input));
 }
 
 Shown show_by_abi(const AbiRegistry::Contract* contract, base::ByteView input)
@@ -130,8 +125,7 @@ Shown show_by_abi(const AbiRegistry::Contract* contract, base::ByteView input)
 
 SignablePayloadField show_implementation(const Address& address, std::string_view badge)
 {
-    return create_address_field("Implementation", checksummed(address), "Implementation", {}, {}, std::string(badge))
-        .signable_payload_field;
+    return create_address_field("Implementation", checksummed(address), "Implementation", {}, {}, std::string(badge));
 }
 
 // Shows a call by the ABIs that came with the request; through a proxy, by that of the contract behind it.
@@ -146,7 +140,7 @@ Fields show_described_call(const AbiRegistry& abis, const Address& to, base::Byt
     Fields fields;
     if (!abis.is_verified || implementation != nullptr) // no signature says what is behind a proxy
         fields.push_back(
-            text_field("Warning", "What this call is said to be comes with the request and is not verified"));
+            create_text_field("Warning", "What this call is said to be comes with the request and is not verified"));
     auto call = show_by_abi(implementation, input);
     if (implementation != nullptr)
         fields.push_back(show_implementation(*contract->implementation,

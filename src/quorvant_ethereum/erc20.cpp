@@ -78,7 +78,7 @@ Shown show_amount(const Argument& argument, const base::U256& number, const Toke
                 *create_amount_field(argument.label, *formatted, tokens.name(token))};
     if (argument.kind == Kind::AmountOrId)
         return {digits + " (base units, or the id of a token)", *create_number_field("Amount or Token ID", digits, "")};
-    return {digits + " base units", *create_amount_field(argument.label, digits, "base units")};
+    return {Tokens::base_units(number), *create_amount_field(argument.label, digits, "base units")};
 }
 
 std::optional<Shown> show(const Argument& argument, abi::Reader& reader, const Tokens& tokens, const Address& token)

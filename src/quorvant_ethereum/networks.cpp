@@ -1,5 +1,7 @@
 #include "quorvant_ethereum/networks.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 #include <fmt/format.h>
@@ -53,12 +55,6 @@ const Network* find(std::uint64_t chain_id)
     return network == std::end(networks) ? nullptr : network;
 }
 
-bool equal_ignoring_case(std::string_view a, std::string_view b)
-{
-    const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; };
-    return std::ranges::equal(a, b, {}, upper, upper);
-}
-
 } // namespace
 
 std::string get_network_name(std::optional<std::uint64_t> chain_id)
@@ -72,8 +68,8 @@ std::string get_network_name(std::optional<std::uint64_t> chain_id)
 
 std::optional<std::uint64_t> network_id_to_chain_id(std::string_view name)
 {
-    const auto* network =
-        std::ranges::find_if(networks, [&](const Network& n) { return equal_ignoring_case(n.network_id, name); });
+    const auto* network = std::ranges::find(networks, base::lowercase(name),
+                                            [](const Network& n) { return base::lowercase(n.network_id); });
     if (network == std::end(networks))
         return std::nullopt;
     return network->chain_id;

@@ -68,16 +68,21 @@ std::optional<std::string> Tokens::format_token_amount_u256(const Address& token
     return format_units(amount, known->decimals);
 }
 
+std::string Tokens::base_units(const base::U256& amount)
+{
+    return base::decimal(amount) + " base units";
+}
+
 std::string Tokens::amount(const Address& token, const base::U256& amount) const
 {
     auto formatted = format_token_amount_u256(token, amount);
-    return formatted ? *std::move(formatted) : base::decimal(amount) + " base units";
+    return formatted ? *std::move(formatted) : base_units(amount);
 }
 
 std::string Tokens::amount_and_name(const Address& token, const base::U256& amount) const
 {
     const auto formatted = format_token_amount_u256(token, amount);
-    return formatted ? *formatted + " " + name(token) : base::decimal(amount) + " base units of " + name(token);
+    return formatted ? *formatted + " " + name(token) : base_units(amount) + " of " + name(token);
 }
 
 } // namespace quorvant_ethereum

@@ -65,7 +65,10 @@ public:
     // "1.000000", or nothing for an unknown token.
     std::optional<std::string> format_token_amount_u256(const Address& token, const base::U256& amount) const;
 
-    // "1.000000", or "1000000 base units".
+    // "1000000 base units".
+    static std::string base_units(const base::U256& amount);
+
+    // "1.000000", or the base units of an unknown token.
     std::string amount(const Address& token, const base::U256& amount) const;
 
     // "1.000000 USDC", or "1000000 base units of 0x…".

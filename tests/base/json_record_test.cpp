@@ -1,7 +1,5 @@
 #include "base/json_record.h"
 
-#include <array>
-
 #include <gtest/gtest.h>
 
 using namespace base;

@@ -1,24 +1,15 @@
 #include "keldo_wire/cbor.h"
 #include "tests/support.h"
 
-#include <array>
-
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace keldo_wire;
+using test::repeat;
 using test::unhex;
 
 namespace
 {
-
-std::string repeat(std::string_view piece, int times)
-{
-    std::string out;
-    for (int i = 0; i < times; ++i)
-        out += piece;
-    return out;
-}
 
 std::string map_of(int entries)
 {

@@ -1,9 +1,6 @@
 #include "keldo_wire/envelope.h"
 #include "tests/support.h"
 
-#include <algorithm>
-
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace keldo_wire;

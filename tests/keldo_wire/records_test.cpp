@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 using namespace keldo_wire;
+using test::repeat;
 using test::unhex;
 
 namespace
@@ -38,14 +39,6 @@ std::vector<Body> valid_bodies()
         bodies.push_back({file, base::copy(base::bytes_of(content)), reader_of(file.substr(0, file.find('.')))});
     }
     return bodies;
-}
-
-std::string repeat(std::string_view piece, int times)
-{
-    std::string out;
-    for (int i = 0; i < times; ++i)
-        out += piece;
-    return out;
 }
 
 // A byte string of so many bytes, with a head of two size bytes.

@@ -15,7 +15,7 @@ namespace
 
 TEST(SignablePayload, CopiesAreWholeAndShareNothing)
 {
-    auto inner = create_preview_field("Call", "call it", {create_text_field("Deep", "down")});
+    SignablePayloadField inner = create_preview_field("Call", "call it", {create_text_field("Deep", "down")});
     inner.as<SignablePayloadFieldPreviewLayout>()->condensed.emplace();
     const SignablePayload payload(-1, "Title", {}, {create_preview_field("Outer", "", {{{}, {}, inner}})}, "Test");
     EXPECT_EQ(payload.version, "-1");

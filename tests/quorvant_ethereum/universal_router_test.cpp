@@ -145,14 +145,17 @@ TEST(UniversalRouter, ShowsPayments)
     Token: USDC
     Percentage: 0.2500%
     Recipient: alice
+    Paid From: the router's own balance
   Pay Portion: Pay 1.50% of ETH to ALICE
     Token: ETH
     Percentage: 1.50%
     Recipient: alice
+    Paid From: the router's own balance
   Pay Portion: Pay 340282366920938463463374607431768211456 bips (raw) of USDC to ALICE
     Token: USDC
     Percentage: 340282366920938463463374607431768211456 bips (raw)
     Recipient: alice
+    Paid From: the router's own balance
   Command 8: Wrap as much ETH as the router holds to WETH for alice
   Command 9: Sweep >=0.000000 USDC to alice (all that the router holds)
 )"},

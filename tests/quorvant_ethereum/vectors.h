@@ -10,7 +10,7 @@
 namespace test
 {
 
-// A text of data/vectors.json; the sections are "transactions", "calls" and "hostile".
+// A text of data/vectors.json; the sections are "metadata", "transactions", "calls" and "hostile".
 inline const nlohmann::json& vectors(std::string_view section)
 {
     static const auto all = nlohmann::json::parse(data("vectors.json"));

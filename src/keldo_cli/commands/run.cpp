@@ -19,11 +19,6 @@ Path target_of(const Path& path)
     return missing ? path : path.parent_path() / target;
 }
 
-Path folder_of(const Path& path)
-{
-    return path.has_parent_path() ? path.parent_path() : ".";
-}
-
 // A file that is replaced stays as private as it was.
 unsigned mode_for(const Path& path)
 {
@@ -50,7 +45,8 @@ Outcome<void> check_out(const Path& path, files::Existing existing)
     const bool replaces = std::filesystem::exists(target, missing);
     if (!target.has_filename() || (replaces && !std::filesystem::is_regular_file(target, missing)))
         return std::unexpected(Failure(fmt::format("{} is not a regular file (choose another --out)", path.string())));
-    if (::access(folder_of(target).c_str(), W_OK | X_OK) != 0 || (replaces && ::access(target.c_str(), W_OK) != 0))
+    if (::access(files::folder_of(target).c_str(), W_OK | X_OK) != 0 ||
+        (replaces && ::access(target.c_str(), W_OK) != 0))
         return std::unexpected(writing(path, error::Io::last()));
     return {};
 }

@@ -24,7 +24,7 @@ bool is_extension_origin(std::string_view origin)
 Outcome<base::json::Value> read_operation(const Path& path)
 {
     const auto content = TRY(read_bounded(path, max_operation, "operation requires a bounded regular JSON file"));
-    auto operation = base::json::parse(base::text_of(content), base::json::Numbers::Any);
+    auto operation = base::json::parse(base::text_of(content), base::json::Numbers::Any, base::json::Repeats::Replace);
     if (!operation)
         return std::unexpected(Failure(operation.error()));
     return *std::move(operation);

@@ -10,11 +10,6 @@ namespace keldo_hypercore::action::texts
 namespace
 {
 
-bool is_digits(std::string_view text)
-{
-    return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
-}
-
 bool is_name(std::string_view text, std::string_view punctuation)
 {
     return std::ranges::all_of(text, [&](char c) {
@@ -50,8 +45,8 @@ Result<void> decimal(std::string_view text, bool zero_allowed)
     const auto point = text.find('.');
     const auto whole = text.substr(0, point);
     const auto fraction = point == std::string_view::npos ? "0" : text.substr(point + 1);
-    const bool well_formed =
-        is_digits(whole) && (whole[0] != '0' || whole.size() == 1) && is_digits(fraction) && fraction.size() <= 18;
+    const bool well_formed = base::is_digits(whole) && (whole[0] != '0' || whole.size() == 1) &&
+                             base::is_digits(fraction) && fraction.size() <= 18;
     if (!well_formed || (!zero_allowed && text.find_first_not_of("0.") == std::string_view::npos))
         return bad("ambiguous or nonpositive decimal amount");
     return {};

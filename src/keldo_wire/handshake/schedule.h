@@ -8,8 +8,6 @@
 #include "keldo_wire/session.h"
 
 #include <cstdint>
-#include <initializer_list>
-#include <optional>
 #include <string_view>
 #include <vector>
 

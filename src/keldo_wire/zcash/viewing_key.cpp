@@ -4,8 +4,6 @@
 #include "keldo_wire/zcash/f4jumble.h"
 #include "keldo_wire/zcash/shielded_keys.h"
 
-#include <algorithm>
-
 namespace keldo_wire::zcash
 {
 namespace

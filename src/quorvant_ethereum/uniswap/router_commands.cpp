@@ -21,9 +21,9 @@ using namespace quorvant::field_builders;
 using quorvant::AnnotatedPayloadField;
 using quorvant::SignablePayloadField;
 
-SignablePayloadField text_field(std::string_view title, std::string_view text)
+AnnotatedPayloadField paid_by_router()
 {
-    return create_text_field(title, text).signable_payload_field;
+    return create_text_field("Paid From", "the router's own balance");
 }
 
 // Swaps.
@@ -54,7 +54,7 @@ SignablePayloadField show_swap(const CommandContext& swap, const Route& route, c
                      route.detail,
                      create_text_field("Recipient", to)};
     if (router_pays)
-        rows.push_back(create_text_field("Paid From", "the router's own balance"));
+        rows.push_back(paid_by_router());
     const auto summary = fmt::format("Swap {} for {} {} to {}{}", in.text_with_token, out.text_with_token,
                                      route.through, to, router_pays ? ", paid from the router's own balance" : "");
     return create_preview_field(swap.title, summary, std::move(rows));
@@ -120,9 +120,8 @@ Route v3_route(base::ByteView path, bool from_input)
 
 SignablePayloadField show_bad_path(const CommandContext& swap, base::ByteView path)
 {
-    auto field = text_field(swap.title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()));
-    field.common.fallback_text = fmt::format("{}: Invalid path, input: {}", swap.title, prefixed_hex(swap.input));
-    return field;
+    return create_text_field(swap.title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()),
+                             fmt::format("{}: Invalid path, input: {}", swap.title, prefixed_hex(swap.input)));
 }
 
 SignablePayloadField v3_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -155,9 +154,7 @@ Route v2_route(const Path& path)
 
 SignablePayloadField show_empty_path(const CommandContext& swap)
 {
-    auto field = text_field(swap.title, "Swap path is empty");
-    field.common.fallback_text = fmt::format("{}: Empty path", swap.title);
-    return field;
+    return create_text_field(swap.title, "Swap path is empty", fmt::format("{}: Empty path", swap.title));
 }
 
 SignablePayloadField v2_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -191,25 +188,25 @@ constexpr std::string_view everything = "all that the router holds";
 SignablePayloadField sweep(const CommandContext& payment, const Address& token, const Address& recipient,
                            const abi::Uint<160>& minimum)
 {
-    return text_field(payment.title,
-                      fmt::format("Sweep >={} to {} ({})", payment.texts.amount_and_name(token, minimum.value),
-                                  RouterTexts::recipient(recipient), everything));
+    return create_text_field(payment.title,
+                             fmt::format("Sweep >={} to {} ({})", payment.texts.amount_and_name(token, minimum.value),
+                                         RouterTexts::recipient(recipient), everything));
 }
 
 SignablePayloadField transfer(const CommandContext& payment, const Address& token, const Address& recipient,
                               const base::U256& amount)
 {
-    return text_field(payment.title,
-                      fmt::format("Transfer {} from the router to {}", payment.texts.spent_and_name(token, amount),
-                                  RouterTexts::recipient(recipient)));
+    return create_text_field(payment.title, fmt::format("Transfer {} from the router to {}",
+                                                        payment.texts.spent_and_name(token, amount),
+                                                        RouterTexts::recipient(recipient)));
 }
 
 SignablePayloadField permit2_transfer_from(const CommandContext& payment, const Address& token,
                                            const Address& recipient, const abi::Uint<160>& amount)
 {
-    return text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
-                                                 payment.texts.amount_and_name(token, amount.value),
-                                                 RouterTexts::recipient(recipient)));
+    return create_text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
+                                                        payment.texts.amount_and_name(token, amount.value),
+                                                        RouterTexts::recipient(recipient)));
 }
 
 std::string percentage(const base::U256& basis_points)
@@ -227,7 +224,7 @@ SignablePayloadField pay_portion(const CommandContext& payment, const Address& t
     return create_preview_field(
         payment.title, fmt::format("Pay {} of {} to {}", portion, name, RouterTexts::recipient_checksummed(recipient)),
         {create_text_field("Token", name), create_text_field("Percentage", portion),
-         create_text_field("Recipient", RouterTexts::recipient(recipient))});
+         create_text_field("Recipient", RouterTexts::recipient(recipient)), paid_by_router()});
 }
 
 // Wrapping, of whatever coin the chain has.
@@ -235,21 +232,20 @@ SignablePayloadField pay_portion(const CommandContext& payment, const Address& t
 SignablePayloadField wrap_eth(const CommandContext& wrapping, const Address& recipient, const base::U256& amount)
 {
     const auto coin = wrapping.texts.name(RouterTexts::coin);
-    return text_field("Wrap " + coin,
-                      fmt::format("Wrap {} to W{} for {}", wrapping.texts.spent_and_name(RouterTexts::coin, amount),
-                                  coin, RouterTexts::recipient(recipient)));
+    return create_text_field("Wrap " + coin, fmt::format("Wrap {} to W{} for {}",
+                                                         wrapping.texts.spent_and_name(RouterTexts::coin, amount), coin,
+                                                         RouterTexts::recipient(recipient)));
 }
 
 SignablePayloadField unwrap_weth(const CommandContext& wrapping, const Address& recipient, const base::U256& minimum)
 {
     const auto coin = wrapping.texts.name(RouterTexts::coin);
     const auto amount = wrapping.texts.amount(RouterTexts::coin, minimum);
-    auto least = create_text_field("Minimum Amount", fmt::format(">={} W{}", amount, coin));
-    least.signable_payload_field.common.fallback_text = amount;
     return create_preview_field("Unwrap W" + coin,
                                 fmt::format("Unwrap >={} W{} to {} for {} ({})", amount, coin, coin,
                                             RouterTexts::recipient_checksummed(recipient), everything),
-                                {std::move(least), create_text_field("Recipient", RouterTexts::recipient(recipient)),
+                                {create_text_field("Minimum Amount", fmt::format(">={} W{}", amount, coin), amount),
+                                 create_text_field("Recipient", RouterTexts::recipient(recipient)),
                                  create_text_field("Amount", everything)});
 }
 

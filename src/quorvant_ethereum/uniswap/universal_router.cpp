@@ -69,17 +69,10 @@ std::string command_name(std::uint8_t byte)
     return command != nullptr ? std::string(command->name) : fmt::format("Unknown Command 0x{:02x}", code);
 }
 
-SignablePayloadField text_field(std::string_view label, std::string_view text, std::string fallback_text)
-{
-    auto field = create_text_field(label, text).signable_payload_field;
-    field.common.fallback_text = std::move(fallback_text);
-    return field;
-}
-
 SignablePayloadField show_input(std::string_view name, base::ByteView input)
 {
     const auto hex = prefixed_hex(input);
-    return text_field(name, "Input: " + hex, fmt::format("{} input: {}", name, hex));
+    return create_text_field(name, "Input: " + hex, fmt::format("{} input: {}", name, hex));
 }
 
 SignablePayloadField show_unread_permit(base::ByteView input)
@@ -89,9 +82,9 @@ SignablePayloadField show_unread_permit(base::ByteView input)
         const auto slot = *rest.take(std::min<std::size_t>(32, rest.left()));
         slots.push_back(create_text_field(fmt::format("Slot {}", slots.size()), prefixed_hex(slot)));
     }
-    auto field = create_preview_field("Permit2 Permit (Failed to Decode)",
-                                      fmt::format("Error: Failed to decode parameters, Length: {} bytes", input.size()),
-                                      std::move(slots));
+    SignablePayloadField field = create_preview_field(
+        "Permit2 Permit (Failed to Decode)",
+        fmt::format("Error: Failed to decode parameters, Length: {} bytes", input.size()), std::move(slots));
     field.common = {prefixed_hex(input), "Permit2 Permit"};
     return field;
 }
@@ -100,8 +93,8 @@ SignablePayloadField show_unread(const Command& command, base::ByteView input)
 {
     if (command.code == permit2_permit)
         return show_unread_permit(input);
-    return text_field(command.title, "Failed to decode parameters",
-                      fmt::format("{}: {}", command.title, prefixed_hex(input)));
+    return create_text_field(command.title, "Failed to decode parameters",
+                             fmt::format("{}: {}", command.title, prefixed_hex(input)));
 }
 
 // A text becomes an entry under its command's number; a preview is one by itself.
@@ -110,9 +103,8 @@ SignablePayloadField as_entry(SignablePayloadField field, std::size_t number)
     auto* text = field.as<SignablePayloadFieldTextV2>();
     if (text == nullptr)
         return field;
-    auto entry = create_preview_field(field.common.label, text->text, {});
-    entry.common = {std::move(field.common.fallback_text), fmt::format("Command {}", number)};
-    return entry;
+    return create_preview_layout_field(fmt::format("Command {}", number), field.common.fallback_text,
+                                       {std::move(field.common.label), std::move(text->text), {}, {}});
 }
 
 void say_that_it_may_fail(SignablePayloadField& entry)
@@ -147,7 +139,7 @@ Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts
     const auto byte = program.commands[i];
     const auto name = command_name(byte);
     auto entry = i < program.inputs.size() ? show_command(byte & ~may_fail, program.inputs[i], texts)
-                                           : Entry{text_field(name, "Input: None", name + " input: None")};
+                                           : Entry{create_text_field(name, "Input: None", name + " input: None")};
     entry.field = as_entry(std::move(entry.field), i + 1);
     if ((byte & may_fail) != 0)
         say_that_it_may_fail(entry.field);
@@ -188,8 +180,9 @@ std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, 
 
     const auto count = program->commands.size();
     const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
-    auto field = create_preview_field("Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline),
-                                      show_entries(*program, tokens, calldata));
+    SignablePayloadField field =
+        create_preview_field("Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline),
+                             show_entries(*program, tokens, calldata));
     field.common = {fmt::format("Uniswap Universal Router Execute: {} commands ({}){}", count,
                                 list_names(program->commands), deadline),
                     "Universal Router"};
