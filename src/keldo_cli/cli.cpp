@@ -74,9 +74,8 @@ struct Target<std::optional<T>> {
 // `--xfp` has a value named XFP, and `--ur-type` one named UR_TYPE.
 std::string value_name(std::string_view option)
 {
-    std::string name(option.substr(option.find_first_not_of('-')));
-    for (char& c : name)
-        c = c == '-' ? '_' : static_cast<char>(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
+    auto name = base::uppercase(option.substr(option.find_first_not_of('-')));
+    std::ranges::replace(name, '-', '_');
     return name;
 }
 

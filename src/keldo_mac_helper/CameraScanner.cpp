@@ -1,5 +1,6 @@
 #include "keldo_mac_helper/CameraScanner.h"
 
+#include "base/text.h"
 #include "keldo_mac_helper/platform/QRCode.h"
 
 #include <algorithm>
@@ -17,10 +18,7 @@ constexpr platform::Seconds repeatAfter{1.0};
 
 bool isURFrame(std::string_view text)
 {
-    const auto startsWithUR = [](std::string_view start) {
-        return start.size() == 3 && (start[0] | 0x20) == 'u' && (start[1] | 0x20) == 'r' && start[2] == ':';
-    };
-    return text.size() <= maxFrameLength && startsWithUR(text.substr(0, 3)) &&
+    return text.size() <= maxFrameLength && base::lowercase(text.substr(0, 3)) == "ur:" &&
            std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~'; });
 }
 

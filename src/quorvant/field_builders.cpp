@@ -1,8 +1,8 @@
 #include "quorvant/field_builders.h"
 
 #include "base/hex.h"
+#include "base/text.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace quorvant::field_builders
@@ -15,17 +15,12 @@ AnnotatedPayloadField field(std::string_view label, std::string fallback_text, S
     return {{}, {}, {{std::move(fallback_text), std::string(label)}, std::move(body)}};
 }
 
-bool is_digits(std::string_view text)
-{
-    return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
-}
-
 bool is_number(std::string_view text)
 {
     if (text.front() == '+' || text.front() == '-')
         text.remove_prefix(1);
     const auto point = text.find('.');
-    return is_digits(text.substr(0, point)) && (point == text.npos || is_digits(text.substr(point + 1)));
+    return base::is_digits(text.substr(0, point)) && (point == text.npos || base::is_digits(text.substr(point + 1)));
 }
 
 std::string with_unit(std::string_view number, std::string_view unit)

@@ -13,6 +13,7 @@
 
 using namespace keldo_cli;
 using keldo_wire::qr::UrType;
+using test::repeat;
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -78,14 +79,6 @@ std::string outcome(std::string_view text, receive::Seconds limit = std::chrono:
     };
     const auto body = receive::read_body(source, limit, UrType::KeldoAccountExport);
     return body ? fmt::format("{} bytes", body->size()) : body.error().message();
-}
-
-std::string repeat(std::string_view line, int times)
-{
-    std::string out;
-    for (int i = 0; i < times; ++i)
-        out += line;
-    return out;
 }
 
 TEST(Receive, PrintsTheAccountThatTheCameraSees)

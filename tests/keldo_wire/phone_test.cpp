@@ -6,6 +6,7 @@
 #include "keldo_wire/qr.h"
 #include "tests/phone/phone.h"
 #include "tests/phone/sign.h"
+#include "tests/socket_pair.h"
 #include "tests/support.h"
 
 #include <thread>
@@ -13,7 +14,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
-#include <sys/socket.h>
 
 using namespace keldo_wire;
 
@@ -22,9 +22,9 @@ namespace
 
 // Runs one conversation of a phone on a thread. It ends when the desktop's end of the link, which is here, does.
 struct Talk {
-    Talk(phone::Phone& phone, base::Descriptor sockets[2])
-        : thread([&phone, socket = std::move(sockets[1])]() mutable { phone.talk(std::move(socket)); }),
-          link(std::move(sockets[0]))
+    Talk(phone::Phone& phone, std::pair<base::Descriptor, base::Descriptor> sockets)
+        : thread([&phone, socket = std::move(sockets.second)]() mutable { phone.talk(std::move(socket)); }),
+          link(std::move(sockets.first))
     {
     }
     std::jthread thread;
@@ -32,13 +32,7 @@ struct Talk {
 };
 
 struct Desk {
-    Talk talk()
-    {
-        int numbers[2];
-        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, numbers), 0);
-        base::Descriptor sockets[] = {base::Descriptor(numbers[0]), base::Descriptor(numbers[1])};
-        return {phone, sockets};
-    }
+    Talk talk() { return {phone, test::socket_pair()}; }
     handshake::Established shake_hands(phone::Link& link, handshake::InitiatorPin pin)
     {
         auto await_m2 = handshake::Initiator::start(key, std::move(pin), entropy).value();
