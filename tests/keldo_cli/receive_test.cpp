@@ -136,6 +136,13 @@ TEST(Receive, NeverLosesWhatWasApproved)
                                    {{"KELDO_CLI_HOME", companion / "home"}});
     EXPECT_EQ(bounded.out, late.out);
     EXPECT_THAT(bounded.err, HasSubstr("File too large"));
+
+    const auto unread = test::run(
+        "/bin/sh",
+        {"-c", "exec \"$0\" receive --frames \"$1\" >/dev/full", BUILT_PROGRAMS "keldo-cli", companion / "account"}, {},
+        {{"KELDO_CLI_HOME", companion / "home"}});
+    EXPECT_EQ(unread.status, 1);
+    EXPECT_THAT(unread.err, StartsWith(late.out)) << "the error output takes what the output can't";
 }
 
 TEST(Receive, ReadsRecordedFrames)

@@ -69,10 +69,12 @@ Outcome<void> run(const Receive& command, const Home& home)
         TRY(check_out(*command.out, files::Existing::Keep));
     const auto received = TRY(receive_by(account, command.source, home));
     const auto json = TRY(receive::json(received, command.source.ble ? "bluetooth_paired" : "qr_unauthenticated"));
-    // What the phone's owner approved is shown even if it can't be saved.
+    // What the phone's owner approved is shown even if it can't be saved, and if need be where errors are.
     const auto saved =
         command.out ? save_out(*command.out, base::bytes_of(json), files::Existing::Keep) : Outcome<void>();
     const auto printed = console::print(json);
+    if (!printed && !(command.out && saved))
+        console::notice(json);
     return saved ? printed : saved;
 }
 
