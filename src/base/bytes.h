@@ -19,6 +19,12 @@ using ByteView = std::span<const std::uint8_t>;
 template<std::size_t N>
 using ByteArray = std::array<std::uint8_t, N>;
 
+// Amounts of several chains have 128 bits.
+__extension__ using U128 = unsigned __int128;
+
+template<class T>
+concept Unsigned = std::unsigned_integral<T> || std::same_as<T, U128>;
+
 inline ByteView bytes_of(std::string_view text)
 {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
@@ -61,7 +67,7 @@ std::optional<ByteArray<N>> exact(ByteView bytes)
     return to_array<N>(bytes);
 }
 
-template<std::unsigned_integral Int>
+template<Unsigned Int>
 constexpr ByteArray<sizeof(Int)> big_endian(Int value)
 {
     ByteArray<sizeof(Int)> out{};
@@ -70,7 +76,7 @@ constexpr ByteArray<sizeof(Int)> big_endian(Int value)
     return out;
 }
 
-template<std::unsigned_integral Int>
+template<Unsigned Int>
 constexpr ByteArray<sizeof(Int)> little_endian(Int value)
 {
     ByteArray<sizeof(Int)> out{};
@@ -80,21 +86,21 @@ constexpr ByteArray<sizeof(Int)> little_endian(Int value)
 }
 
 // Reads the number that the first sizeof(Int) bytes hold; the caller has checked that they are there.
-template<std::unsigned_integral Int>
+template<Unsigned Int>
 constexpr Int read_big_endian(ByteView bytes)
 {
     Int value = 0;
     for (std::size_t i = 0; i < sizeof(Int); ++i)
-        value = static_cast<Int>((std::uint64_t{value} << 8) | bytes[i]);
+        value = static_cast<Int>((value << 8) | bytes[i]);
     return value;
 }
 
-template<std::unsigned_integral Int>
+template<Unsigned Int>
 constexpr Int read_little_endian(ByteView bytes)
 {
     Int value = 0;
     for (std::size_t i = sizeof(Int); i-- > 0;)
-        value = static_cast<Int>((std::uint64_t{value} << 8) | bytes[i]);
+        value = static_cast<Int>((value << 8) | bytes[i]);
     return value;
 }
 
@@ -126,7 +132,7 @@ public:
         return to_array<N>(*taken);
     }
 
-    template<std::unsigned_integral Int>
+    template<Unsigned Int>
     std::optional<Int> take_big_endian()
     {
         const auto taken = take(sizeof(Int));
@@ -135,7 +141,7 @@ public:
         return read_big_endian<Int>(*taken);
     }
 
-    template<std::unsigned_integral Int>
+    template<Unsigned Int>
     std::optional<Int> take_little_endian()
     {
         const auto taken = take(sizeof(Int));

@@ -16,6 +16,11 @@ std::string hex(ByteView bytes)
     return out;
 }
 
+std::string prefixed_hex(ByteView bytes)
+{
+    return "0x" + hex(bytes);
+}
+
 std::optional<Bytes> unhex(std::string_view digits)
 {
     if (digits.size() % 2 != 0)

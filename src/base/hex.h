@@ -12,6 +12,9 @@ namespace base
 // Two lowercase digits a byte.
 std::string hex(ByteView bytes);
 
+// The same behind "0x".
+std::string prefixed_hex(ByteView bytes);
+
 // The bytes of an even number of digits in either case, and of nothing else: no prefix, no white space.
 std::optional<Bytes> unhex(std::string_view digits);
 

@@ -51,57 +51,78 @@ std::string choice(auto&& names)
     return fmt::format("{}`{}`", names.size() > 2 ? "one of " : "", fmt::join(names, separator));
 }
 
-std::string unknown_field(std::string_view key, const Record& table)
+// A field with the record that it belongs to, which may stand within the one that is read.
+struct Slot {
+    const Field* field;
+    void* record;
+    bool met = false;
+};
+
+void collect(std::vector<Slot>& slots, void* record, const Record& table)
+{
+    for (const auto& field : table.fields) {
+        if (field.flattened != nullptr)
+            collect(slots, field.within(record), *field.flattened);
+        else
+            slots.push_back({&field, record});
+    }
+}
+
+std::string unknown_field(std::string_view key, std::span<const Slot> slots)
 {
     std::vector<std::string_view> keys;
-    for (const auto& field : table.fields)
-        keys.push_back(field.key);
+    for (const auto& slot : slots)
+        keys.push_back(slot.field->key);
     return fmt::format("unknown field `{}`, {}", neutralize(key),
                        keys.empty() ? "there are no fields" : "expected " + choice(keys));
 }
 
-Result<void> read_members(void* record, const Record& table, Value::object_t& members)
+Result<void> read_members(std::span<Slot> slots, const Record& table, Value::object_t& members,
+                          std::string_view passed_over)
 {
-    std::vector<bool> met(table.fields.size());
     for (std::size_t i = 0; i < members.size(); ++i) {
         auto& [key, value] = members.data()[i];
-        const auto field = std::ranges::find(table.fields, key, &Field::key);
-        if (field != table.fields.end()) {
-            met[field - table.fields.begin()] = true;
-            TRY(within(i, field->read(record, std::move(value))));
-        } else if (!table.skips_unknown) {
-            return within<void>(i, refuse(unknown_field(key, table)));
+        const auto slot =
+            std::ranges::find_if(slots, [&](const Slot& candidate) { return candidate.field->key == key; });
+        if (slot != slots.end()) {
+            slot->met = true;
+            TRY(within(i, slot->field->read(slot->record, std::move(value))));
+        } else if (!table.skips_unknown && (passed_over.empty() || key != passed_over)) {
+            return within<void>(i, refuse(unknown_field(key, slots)));
         }
     }
-    for (std::size_t i = 0; i < met.size(); ++i)
-        if (!met[i] && table.fields[i].required)
-            return refuse(fmt::format("missing field `{}`", table.fields[i].key));
+    for (const auto& slot : slots)
+        if (!slot.met && slot.field->required)
+            return refuse(fmt::format("missing field `{}`", slot.field->key));
     return {};
 }
 
 // The fields' values alone, in the order of the table.
-Result<void> read_items(void* record, const Record& table, Value::array_t& items)
+Result<void> read_items(std::span<const Slot> slots, const Record& table, Value::array_t& items)
 {
-    for (std::size_t i = 0; i < table.fields.size(); ++i) {
+    for (std::size_t i = 0; i < slots.size(); ++i) {
         if (i < items.size())
-            TRY(within(i, table.fields[i].read(record, std::move(items[i]))));
-        else if (!table.fields[i].may_end)
+            TRY(within(i, slots[i].field->read(slots[i].record, std::move(items[i]))));
+        else if (!slots[i].field->may_end)
             return refuse(fmt::format("invalid length {}, expected struct {} with {} elements", items.size(),
-                                      table.name, table.fields.size()));
+                                      table.name, slots.size()));
     }
-    if (items.size() > table.fields.size())
+    if (items.size() > slots.size())
         return refuse(fmt::format("invalid length {}, expected fewer elements in array", items.size()));
     return {};
 }
 
 } // namespace
 
-Result<void> read_record(void* record, const Record& table, Value&& value)
+Result<void> read_record(void* record, const Record& table, Value&& value, std::string_view passed_over)
 {
+    std::vector<Slot> slots;
+    slots.reserve(table.fields.size());
+    collect(slots, record, table);
     if (value.is_object())
-        return read_members(record, table, value.get_ref<Value::object_t&>());
-    if (value.is_array())
-        return read_items(record, table, value.get_ref<Value::array_t&>());
+        return read_members(slots, table, value.get_ref<Value::object_t&>(), passed_over);
+    if (value.is_array() && passed_over.empty())
+        return read_items(slots, table, value.get_ref<Value::array_t&>());
     return mismatch(value, fmt::format("struct {}", table.name));
 }
 
@@ -109,8 +130,16 @@ Value write_record(const void* record, const Record& table)
 {
     Value::object_t members;
     members.reserve(table.fields.size());
-    for (const auto& field : table.fields)
-        members.emplace_back(field.key, field.write(record));
+    for (const auto& field : table.fields) {
+        if (field.flattened != nullptr) {
+            auto within = write_record(field.within(const_cast<void*>(record)), *field.flattened);
+            std::ranges::move(within.get_ref<Value::object_t&>(), std::back_inserter(members));
+            continue;
+        }
+        auto value = field.write(record);
+        if (!field.omits_null || !value.is_null())
+            members.emplace_back(field.key, std::move(value));
+    }
     return members;
 }
 
@@ -126,6 +155,40 @@ Result<Value::array_t> read_list(Value&& value)
     if (!value.is_array())
         return mismatch(value, "a sequence");
     return std::move(value.get_ref<Value::array_t&>());
+}
+
+Result<Value::object_t> read_map(Value&& value)
+{
+    if (!value.is_object())
+        return mismatch(value, "a map");
+    return std::move(value.get_ref<Value::object_t&>());
+}
+
+Result<std::size_t> read_choice(const Value& value, const Choice& choice)
+{
+    if (!value.is_object())
+        return mismatch(value, choice.member.empty() ? "map with a single key" : "a map");
+    if (choice.member.empty()) {
+        if (value.size() != 1)
+            return refuse("invalid value: map, expected map with a single key");
+        return read_name(Value(value.begin().key()), choice.names);
+    }
+    const auto name = value.find(choice.member);
+    if (name == value.end())
+        return refuse(fmt::format("missing field `{}`", choice.member));
+    return within(static_cast<std::size_t>(std::distance(value.begin(), name)), read_name(Value(*name), choice.names));
+}
+
+Value write_choice(const Choice& choice, std::size_t kind, Value&& content)
+{
+    Value::object_t members;
+    if (choice.member.empty()) {
+        members.emplace_back(choice.names[kind], std::move(content));
+        return members;
+    }
+    members.emplace_back(choice.member, choice.names[kind]);
+    std::ranges::move(content.get_ref<Value::object_t&>(), std::back_inserter(members));
+    return members;
 }
 
 Result<bool> read_boolean(const Value& value)

@@ -6,12 +6,14 @@
 #include <concepts>
 #include <cstdint>
 #include <limits>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include <nlohmann/json.hpp>
@@ -26,8 +28,9 @@
 //     constinit const json::Record Signature::record{"Signature", signature_fields};
 //
 // Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
-// also enumerations with a function `json_names` beside them that gives their values' names in order. This header
-// brings the whole JSON library with it, so it belongs into sources.
+// also maps by text, enumerations with a function `json_names` beside them that gives their values' names in order, and
+// variants of records with a function `json_choice` that says how they are told apart. This header brings the whole
+// JSON library with it, so it belongs into sources.
 namespace base::json
 {
 
@@ -53,12 +56,19 @@ Result<T> within(std::size_t position, Result<T>&& result)
     return std::move(result);
 }
 
+struct Record;
+
 struct Field {
     std::string_view key;
-    bool required;        // an absent one leaves what the record is made with
-    bool may_end = false; // a record written as an array may leave it out
+    bool required;           // an absent one leaves what the record is made with
+    bool may_end = false;    // a record written as an array may leave it out
+    bool omits_null = false; // without a value, nothing is written
     Result<void> (*read)(void* record, Value&& value);
     Value (*write)(const void* record);
+
+    // A record whose fields stand among those of the record that holds it; it has no key.
+    const Record* flattened = nullptr;
+    void* (*within)(void* record) = nullptr;
 };
 
 struct Record {
@@ -67,14 +77,24 @@ struct Record {
     bool skips_unknown = false; // keys without a field are passed over, not refused
 };
 
+// How the records of a variant are told apart: by the text under one member, as in {"kind": "b", …}, or, without a
+// member, by the one key, as in {"b": {…}}. The names stand in the order of the variant's kinds.
+struct Choice {
+    std::string_view member;
+    std::span<const std::string_view> names;
+};
+
 // Readers that know no type; `read` and `write` below choose among them.
-Result<void> read_record(void* record, const Record& table, Value&& value);
+Result<void> read_record(void* record, const Record& table, Value&& value, std::string_view passed_over = {});
 Value write_record(const void* record, const Record& table);
 Result<std::string> read_text(Value&& value);
 Result<bool> read_boolean(const Value& value);
 Result<std::uint64_t> read_unsigned(const Value& value, int bits);
 Result<std::size_t> read_name(Value&& value, std::span<const std::string_view> names);
 Result<Value::array_t> read_list(Value&& value);
+Result<Value::object_t> read_map(Value&& value);
+Result<std::size_t> read_choice(const Value& value, const Choice& choice);
+Value write_choice(const Choice& choice, std::size_t kind, Value&& content);
 
 template<class T>
 inline constexpr bool is_optional = false;
@@ -84,6 +104,37 @@ template<class T>
 inline constexpr bool is_list = false;
 template<class T>
 inline constexpr bool is_list<std::vector<T>> = true;
+template<class T>
+inline constexpr bool is_map = false;
+template<class T>
+inline constexpr bool is_map<std::map<std::string, T>> = true;
+template<class T>
+inline constexpr bool is_variant = false;
+template<class... Kinds>
+inline constexpr bool is_variant<std::variant<Kinds...>> = true;
+
+template<class T>
+Result<T> read(Value&& value);
+
+template<class T>
+Result<T> read_variant(Value&& value)
+{
+    const Choice choice = json_choice(static_cast<const T*>(nullptr));
+    const auto kind = TRY(read_choice(value, choice));
+    T content;
+    Result<void> done;
+    const auto read_kind = [&]<std::size_t I>() {
+        auto& record = content.template emplace<I>();
+        auto& table = std::variant_alternative_t<I, T>::record;
+        done = choice.member.empty() ? within(0, read_record(&record, table, std::move(*value.begin())))
+                                     : read_record(&record, table, std::move(value), choice.member);
+    };
+    [&]<std::size_t... Is>(std::index_sequence<Is...>) {
+        (void)((Is == kind && (read_kind.template operator()<Is>(), true)) || ...);
+    }(std::make_index_sequence<std::variant_size_v<T>>());
+    TRY(std::move(done));
+    return content;
+}
 
 // Takes a value apart into a record, a list, an optional or a single value of a record's field.
 template<class T>
@@ -108,6 +159,14 @@ Result<T> read(Value&& value)
         for (auto& item : TRY(read_list(std::move(value))))
             items.push_back(TRY(within(items.size(), read<typename T::value_type>(std::move(item)))));
         return items;
+    } else if constexpr (is_map<T>) {
+        T members;
+        std::size_t position = 0;
+        for (auto& [key, item] : TRY(read_map(std::move(value))))
+            members.insert_or_assign(key, TRY(within(position++, read<typename T::mapped_type>(std::move(item)))));
+        return members;
+    } else if constexpr (is_variant<T>) {
+        return read_variant<T>(std::move(value));
     } else {
         T record;
         TRY(read_record(&record, T::record, std::move(value)));
@@ -129,6 +188,14 @@ Value write(const T& content)
         for (const auto& item : content)
             items.push_back(write(item));
         return items;
+    } else if constexpr (is_map<T>) {
+        auto members = Value::object();
+        for (const auto& [key, item] : content)
+            members[key] = write(item);
+        return members;
+    } else if constexpr (is_variant<T>) {
+        return write_choice(json_choice(&content), content.index(),
+                            std::visit([](const auto& record) { return write(record); }, content));
     } else if constexpr (requires { T::record; }) {
         return write_record(&content, T::record);
     } else {
@@ -176,6 +243,30 @@ constexpr Field field(std::string_view key, bool required = !is_optional<decltyp
             return {};
         },
         .write = [](const void* record) { return json::write(static_cast<const Owner*>(record)->*Member); },
+    };
+}
+
+// The same for an optional that is left out when it is empty, where `field` writes null.
+template<auto Member>
+constexpr Field omittable(std::string_view key)
+{
+    auto omittable_field = field<Member>(key);
+    omittable_field.omits_null = true;
+    return omittable_field;
+}
+
+// A record whose fields stand among those of the record that holds it.
+template<auto Member>
+constexpr Field flattened()
+{
+    using Owner = decltype(member_owner(Member));
+    return {
+        .key = {},
+        .required = false,
+        .read = nullptr,
+        .write = nullptr,
+        .flattened = &decltype(member_type(Member))::record,
+        .within = [](void* record) -> void* { return &(static_cast<Owner*>(record)->*Member); },
     };
 }
 

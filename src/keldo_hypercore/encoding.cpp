@@ -1,5 +1,6 @@
 #include "keldo_hypercore/encoding.h"
 
+#include "base/hex.h"
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/request.h"
 
@@ -170,7 +171,7 @@ Result<base::Digest> typed(std::string_view primary_type, std::span<const TypedF
         {"name", "string", agent ? "Exchange" : "HyperliquidSignTransaction"},
         {"version", "string", "1"},
         {"chainId", "uint256", agent ? 1337U : 421614U},
-        {"verifyingContract", "address", hex(base::ByteArray<20>{})},
+        {"verifyingContract", "address", base::prefixed_hex(base::ByteArray<20>{})},
     };
     const auto separator = TRY(struct_hash("EIP712Domain", domain_fields));
     const auto message = TRY(struct_hash(primary_type, fields));
@@ -186,7 +187,7 @@ Result<base::Digest> member_digest(const Request& request, const action::Canonic
         const auto connection = TRY(action_hash(approved, request));
         const TypedField fields[] = {
             {"source", "string", request.network == Network::Mainnet ? "a" : "b"},
-            {"connectionId", "bytes32", hex(connection)},
+            {"connectionId", "bytes32", base::prefixed_hex(connection)},
         };
         return typed("Agent", fields, Domain::Agent);
     }
@@ -232,7 +233,7 @@ Result<base::Digest> leader_digest(const Request& request, const action::Canonic
     const auto action = TRY(action_hash(hashed, request));
     const TypedField fields[] = {
         {"hyperliquidChain", "string", chain_name(request.network)},
-        {"multiSigActionHash", "bytes32", hex(action)},
+        {"multiSigActionHash", "bytes32", base::prefixed_hex(action)},
         {"nonce", "uint64", request.nonce},
     };
     return typed("HyperliquidTransaction:SendMultiSig", fields, Domain::UserSigned);

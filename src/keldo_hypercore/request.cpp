@@ -1,5 +1,6 @@
 #include "keldo_hypercore/request.h"
 
+#include "base/hex.h"
 #include "base/json_record.h"
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/encoding.h"
@@ -252,7 +253,7 @@ Result<void> Request::verify_response(const SignedResponse& response) const
     if (response.request_id != request_id || response.signer != signer)
         return bad(unbound);
     const auto canonical = TRY(checked(*this));
-    if (response.commitment != hex(TRY(commitment_to(*this, canonical))))
+    if (response.commitment != base::prefixed_hex(TRY(commitment_to(*this, canonical))))
         return bad(unbound);
     if (TRY(recover_address(TRY(digest_to_sign(*this, canonical)), response.signature)) != signer)
         return bad("signature signer mismatch");
@@ -270,10 +271,8 @@ Result<std::string> Request::exchange_json(const Signature& signature) const
     if (role == Role::Leader)
         canonical.action = TRY(encoding::envelope(*this, canonical));
     const json::Value body{
-        {"action", std::move(canonical.action)},
-        {"nonce", nonce},
-        {"signature", json::write(normal)},
-        {"vaultAddress", json::write(vault_address)},
+        {"action", std::move(canonical.action)},      {"nonce", nonce},
+        {"signature", json::write(normal)},           {"vaultAddress", json::write(vault_address)},
         {"expiresAfter", json::write(expires_after)},
     };
     return body.dump();

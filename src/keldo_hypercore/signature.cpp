@@ -36,11 +36,6 @@ Result<void> request_id(std::string_view text)
     return {};
 }
 
-std::string hex(base::ByteView bytes)
-{
-    return "0x" + base::hex(bytes);
-}
-
 template<std::size_t N>
 Result<base::ByteArray<N>> unhex(std::string_view text)
 {
@@ -75,7 +70,7 @@ Result<Signature> Signature::normalized() const
 
 std::string eth_address(const secp256k1::UncompressedKey& key)
 {
-    return hex(secp256k1::ethereum_address(key));
+    return base::prefixed_hex(secp256k1::ethereum_address(key));
 }
 
 Result<std::string> recover_address(const base::Digest& digest, const Signature& signature)

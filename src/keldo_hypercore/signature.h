@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/hash.h"
+#include "base/hex.h"
 #include "base/json.h"
 #include "base/secp256k1.h"
 #include "keldo_hypercore/error.h"
@@ -15,9 +16,8 @@ namespace keldo_hypercore
 // Exactly 32 lowercase hex digits.
 Result<void> request_id(std::string_view text);
 
-// "0x" and two lowercase digits a byte: the one form in which addresses, identifiers and digests are accepted, so that
-// equal texts mean equal bytes. Reading is defined for 16, 20 and 32 bytes.
-std::string hex(base::ByteView bytes);
+// Reads what base::prefixed_hex writes, the one form in which addresses, identifiers and digests are accepted, so that
+// equal texts mean equal bytes. Defined for 16, 20 and 32 bytes.
 template<std::size_t N>
 Result<base::ByteArray<N>> unhex(std::string_view text);
 

@@ -13,6 +13,9 @@ namespace quorvant
 
 struct AnnotatedPayloadField;
 
+// How much of what it stands for a field says. A visualiser knows what it left raw, so it marks it.
+enum class Completeness : std::uint8_t { Complete, Partial, Undecoded };
+
 // Stands in front of every field. The fallback text says all that the field says, in one line.
 struct SignablePayloadFieldCommon {
     std::string fallback_text;
@@ -97,6 +100,7 @@ struct SignablePayloadField {
 
     SignablePayloadFieldCommon common;
     Body body;
+    std::optional<Completeness> mark = {}; // kept in memory alone; without one, `completeness` judges by what is within
 
     template<class Kind>
     Kind* as()
@@ -133,6 +137,20 @@ struct AnnotatedPayloadField {
     operator SignablePayloadField() && { return std::move(signable_payload_field); }
     bool operator==(const AnnotatedPayloadField&) const = default;
 };
+
+// The field with a mark on it.
+template<class Field>
+Field marked(Completeness mark, Field field)
+{
+    if constexpr (requires { field.signable_payload_field; })
+        field.signable_payload_field.mark = mark;
+    else
+        field.mark = mark;
+    return field;
+}
+
+// The field's own mark, or what the fields within it say together: some decoded and some not are `Partial`.
+Completeness completeness(const SignablePayloadField& field);
 
 struct SignablePayload {
     SignablePayload(std::int64_t version_number, std::string title_text, std::optional<std::string> subtitle_text,

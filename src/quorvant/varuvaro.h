@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // What every chain's visualiser offers: a wrapper that reads the caller's text, and a converter that shows what it
 // read.
@@ -25,7 +26,8 @@ struct QuorvantOptions {
 
 struct ConversionResult {
     SignablePayload payload;
-    std::optional<base::Bytes> intermediate_output; // for machines; only when asked for, and where the chain has one
+    std::optional<base::Bytes> intermediate_output;   // for machines; only when asked for, and where the chain has one
+    std::vector<std::size_t> uncovered_commands = {}; // the positions of those for which no field stands
 };
 
 template<class Wrapper>

@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/abi_decoder.h"
 
+#include "base/hex.h"
 #include "base/result.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/type.h"
@@ -39,7 +40,7 @@ std::expected<std::vector<AnnotatedPayloadField>, std::string> decode(const abi:
         if (!text)
             return std::unexpected(
                 fmt::format("Failed to decode parameters: argument {} isn't there. Data length: {}, Data: {}", i,
-                            arguments.size(), prefixed_hex(arguments)));
+                            arguments.size(), base::prefixed_hex(arguments)));
         const auto& name = function.inputs[i].name;
         rows.push_back(
             quorvant::field_builders::create_text_field(name.empty() ? fmt::format("param{}", i) : name, *text));

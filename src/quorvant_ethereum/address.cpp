@@ -17,11 +17,6 @@ std::expected<Address, HexError> parse_address(std::string_view text)
     return base::to_array<20>(TRY(quorvant::encodings::decode_hex(text)));
 }
 
-std::string prefixed_hex(base::ByteView bytes)
-{
-    return "0x" + base::hex(bytes);
-}
-
 std::string checksummed(const Address& address)
 {
     auto text = base::hex(address);

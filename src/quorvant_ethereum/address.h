@@ -15,9 +15,6 @@ using Address = base::ByteArray<20>;
 // Takes 40 digits of either case, with or without "0x"; a checksum in their case is not looked at.
 std::expected<Address, quorvant::encodings::HexError> parse_address(std::string_view text);
 
-// "0x" and lowercase digits; no bytes are "0x" alone.
-std::string prefixed_hex(base::ByteView bytes);
-
 // The mixed case of EIP-55.
 std::string checksummed(const Address& address);
 

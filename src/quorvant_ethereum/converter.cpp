@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/converter.h"
 
+#include "base/hex.h"
 #include "base/result.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi_decoder.h"
@@ -114,7 +115,7 @@ Fields show_header(const EthereumTransaction& transaction, const Context& contex
 
 SignablePayloadField show_raw(base::ByteView input)
 {
-    return create_text_field("Input Data", prefixed_hex(input));
+    return marked(quorvant::Completeness::Undecoded, create_text_field("Input Data", base::prefixed_hex(input)));
 }
 
 Shown show_by_abi(const AbiRegistry::Contract* contract, base::ByteView input)

@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/erc1155.h"
 
+#include "base/hex.h"
 #include "quorvant/field_builders.h"
 
 #include <algorithm>
@@ -21,10 +22,10 @@ SignablePayloadField safe_transfer_from(const Tokens&, const Address& from, cons
                                         const base::U256& amount, base::ByteView)
 {
     const auto summary = fmt::format("Transfer {} of token {} from {} to {}", base::decimal(amount), base::decimal(id),
-                                     prefixed_hex(from), prefixed_hex(to));
+                                     base::prefixed_hex(from), base::prefixed_hex(to));
     return create_preview_field(
         "ERC1155 Transfer", summary,
-        {create_address_field("From", prefixed_hex(from)), create_address_field("To", prefixed_hex(to)),
+        {create_address_field("From", base::prefixed_hex(from)), create_address_field("To", base::prefixed_hex(to)),
          create_text_field("Token ID", base::decimal(id)), create_text_field("Amount", base::decimal(amount))});
 }
 
@@ -36,13 +37,14 @@ std::string number_at(const Numbers& numbers, std::size_t i)
 SignablePayloadField safe_batch_transfer_from(const Tokens&, const Address& from, const Address& to, const Numbers& ids,
                                               const Numbers& amounts, base::ByteView)
 {
-    std::vector rows{create_address_field("From", prefixed_hex(from)), create_address_field("To", prefixed_hex(to))};
+    std::vector rows{create_address_field("From", base::prefixed_hex(from)),
+                     create_address_field("To", base::prefixed_hex(to))};
     const auto count = std::max(ids.size(), amounts.size());
     for (std::size_t i = 0; i < count; ++i)
         rows.push_back(create_text_field(fmt::format("Token {}", i),
                                          fmt::format("id {} -> amount {}", number_at(ids, i), number_at(amounts, i))));
-    const auto summary =
-        fmt::format("Batch transfer {} token(s) from {} to {}", count, prefixed_hex(from), prefixed_hex(to));
+    const auto summary = fmt::format("Batch transfer {} token(s) from {} to {}", count, base::prefixed_hex(from),
+                                     base::prefixed_hex(to));
     return create_preview_field("ERC1155 Batch Transfer", summary, std::move(rows));
 }
 

@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/erc20.h"
 
+#include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/reader.h"
 
@@ -87,7 +88,7 @@ std::optional<Shown> show(const Argument& argument, abi::Reader& reader, const T
         Address who;
         if (!reader.read(who))
             return std::nullopt;
-        return Shown{prefixed_hex(who), create_address_field(argument.label, prefixed_hex(who))};
+        return Shown{base::prefixed_hex(who), create_address_field(argument.label, base::prefixed_hex(who))};
     }
     base::U256 number;
     if (!reader.read(number))

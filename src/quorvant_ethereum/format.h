@@ -14,17 +14,12 @@ namespace quorvant_ethereum
 // them is "1.000000", and 42 with none "42.0".
 std::string format_units(const base::U256& amount, unsigned decimals);
 
-// "1.50" becomes "1.5" and "1.00" becomes "1"; a text without a point stays.
-std::string trim_trailing_zeros(std::string text);
-
 // Wei in ether and in gwei, trimmed.
 std::string format_ether(const base::U256& wei);
 std::string format_gwei(const base::U256& wei);
 
-// A UTC date with its time, such as "2025-01-01 00:00:00". Nothing after the year 9999.
-std::optional<std::string> format_date_time(std::uint64_t unix_seconds);
-
-// The same to the minute and with its zone; "unix:" and the number where there is no date, and "never" for 2^64 - 1.
+// A UTC date with its time, to the minute and with its zone; "unix:" and the number where there is no date, and "never"
+// for 2^64 - 1.
 std::string format_unix_timestamp_seconds_u64(std::uint64_t unix_seconds);
 
 } // namespace quorvant_ethereum

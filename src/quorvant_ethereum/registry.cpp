@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/registry.h"
 
+#include "base/hex.h"
 #include "quorvant_ethereum/format.h"
 
 #include <algorithm>
@@ -57,7 +58,7 @@ std::optional<TokenStandard> ContractRegistry::get_token_erc_standard(std::optio
 std::string Tokens::name(const Address& token) const
 {
     const auto* known = registry_->token(chain_id_, token);
-    return known != nullptr && !known->symbol.empty() ? known->symbol : prefixed_hex(token);
+    return known != nullptr && !known->symbol.empty() ? known->symbol : base::prefixed_hex(token);
 }
 
 std::optional<std::string> Tokens::format_token_amount_u256(const Address& token, const base::U256& amount) const

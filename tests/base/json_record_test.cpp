@@ -39,6 +39,47 @@ constexpr json::Field whole_fields[] = {
 };
 const json::Record Whole::record{"Whole", whole_fields};
 
+struct Circle {
+    std::uint32_t radius = 0;
+    static const json::Record record;
+};
+struct Nothing {
+    static const json::Record record;
+};
+constexpr json::Field circle_fields[] = {json::field<&Circle::radius>("radius")};
+const json::Record Circle::record{"Circle", circle_fields};
+const json::Record Nothing::record{"Nothing", {}};
+
+constexpr std::string_view shape_names[] = {"nothing", "circle"};
+
+using Shape = std::variant<Nothing, Circle>;
+json::Choice json_choice(const Shape*)
+{
+    return {"kind", shape_names};
+}
+
+using Keyed = std::variant<Circle, Nothing>;
+json::Choice json_choice(const Keyed*)
+{
+    static constexpr std::string_view names[] = {"Circle", "Nothing"};
+    return {{}, names};
+}
+
+struct Drawing {
+    std::map<std::string, Shape> shapes;
+    std::optional<std::string> note;
+    Part part;
+    std::optional<Keyed> keyed;
+    static const json::Record record;
+};
+constexpr json::Field drawing_fields[] = {
+    json::field<&Drawing::shapes>("shapes"),
+    json::omittable<&Drawing::note>("note"),
+    json::flattened<&Drawing::part>(),
+    json::omittable<&Drawing::keyed>("keyed"),
+};
+const json::Record Drawing::record{"Drawing", drawing_fields};
+
 } // namespace example
 
 namespace
@@ -115,6 +156,39 @@ TEST(JsonRecord, ComparesFreeValuesWhateverTheOrderOfTheirKeys)
     EXPECT_NE(boxed("[1,2]"), boxed("[2,1]"));
     EXPECT_NE(boxed("1"), boxed("1.0"));
     EXPECT_NE(boxed(R"({"a":1})"), boxed(R"({"a":1,"b":1})"));
+}
+
+TEST(JsonRecord, ReadsMapsVariantsAndFlattenedRecords)
+{
+    const std::string_view texts[] = {
+        R"({"shapes":{"a":{"kind":"circle","radius":3},"b":{"kind":"nothing"}},"name":"x","size":1})",
+        R"({"shapes":{},"note":"n","name":"x","size":1,"keyed":{"Circle":{"radius":1}}})",
+    };
+    for (const auto text : texts) {
+        const auto drawing = json::from_text<example::Drawing>(text);
+        ASSERT_TRUE(drawing) << drawing.error();
+        EXPECT_EQ(json::write(*drawing).dump(), text);
+    }
+
+    struct Case {
+        std::string_view text, refusal;
+    };
+    const Case cases[] = {
+        {R"({"shapes":{"a":{"radius":3}},"name":"x","size":1})", "missing field `kind` at line 1 column 27"},
+        {R"({"shapes":{"a":{"kind":"x"}},"name":"x","size":1})",
+         "unknown variant `x`, expected `nothing` or `circle` at line 1 column 26"},
+        {R"({"shapes":{"a":{"kind":"nothing","radius":3}},"name":"x","size":1})",
+         "unknown field `radius`, there are no fields at line 1 column 43"},
+        {R"({"shapes":{},"name":"x"})", "missing field `size` at line 1 column 24"},
+        {R"({"shapes":{},"name":"x","size":1,"other":1})",
+         "unknown field `other`, expected one of `shapes`, `note`, `name`, `size`, `keyed` at line 1 column 42"},
+        {R"({"shapes":{},"name":"x","size":1,"keyed":{"Circle":{"radius":-1}}})",
+         "invalid value: integer `-1`, expected u32 at line 1 column 63"},
+    };
+    for (const auto& [text, refusal] : cases) {
+        const auto drawing = json::from_text<example::Drawing>(text);
+        EXPECT_EQ(drawing ? "accepted" : drawing.error(), refusal) << text;
+    }
 }
 
 } // namespace

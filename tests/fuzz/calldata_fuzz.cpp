@@ -1,4 +1,5 @@
 // Feeds: quorvant_ethereum
+#include "base/hex.h"
 #include "quorvant_ethereum/abi/json_abi.h"
 #include "quorvant_ethereum/abi/type.h"
 #include "quorvant_ethereum/converter.h"
@@ -62,7 +63,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     check(erc1155::visualize_tx_commands(tokens, input), size);
     show_values(input);
 
-    const auto wrapper = EthereumTransactionWrapper::from_string_with_options(prefixed_hex(input), {true});
+    const auto wrapper = EthereumTransactionWrapper::from_string_with_options(base::prefixed_hex(input), {true});
     if (wrapper && !transaction_to_quorvant(*wrapper, {.decode_transfers = true}))
         std::abort(); // what is read can be shown
     (void)decode_json_transaction(base::text_of(input));

@@ -1,4 +1,5 @@
 // Feeds: keldo_hypercore
+#include "base/hex.h"
 #include "base/json_record.h"
 #include "base/text.h"
 #include "keldo_hypercore/action.h"
@@ -35,7 +36,7 @@ void check_record(std::string_view text)
 void check_action(json::Value&& action)
 {
     Request request;
-    request.signer = keldo_hypercore::hex(ByteArray<20>{});
+    request.signer = base::prefixed_hex(ByteArray<20>{});
     request.nonce = 1;
     request.action = std::move(action);
     const auto canonical = keldo_hypercore::action::canonical(request);

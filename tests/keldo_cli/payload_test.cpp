@@ -1,4 +1,5 @@
 #include "base/base64.h"
+#include "base/hex.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/urtypes/ethereum.h"
 #include "tests/support.h"
@@ -221,7 +222,7 @@ TEST(HyperCore, RequestsAreBuiltFromJsonAndTheirAnswersVerified)
         const keldo_hypercore::SignedResponse response{
             1,
             asked.request_id,
-            keldo_hypercore::hex(asked.commitment().value()),
+            base::prefixed_hex(asked.commitment().value()),
             std::move(signer),
             {"0x" + r_and_s.substr(0, 64), "0x" + r_and_s.substr(64), static_cast<std::uint8_t>(27 + recovery_id)}};
         return UrMessage{UrType::KeldoHypercoreSignature,

@@ -67,7 +67,7 @@ Result<action::Canonical> canonical(const Value& action)
 
 Value hex_value(const Result<base::Digest>& digest)
 {
-    return digest ? hex(*digest) : digest.error().message();
+    return digest ? base::prefixed_hex(*digest) : digest.error().message();
 }
 
 TEST(Action, IsHashedLikeByThePublishedClient)

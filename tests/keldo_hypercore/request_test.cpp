@@ -43,7 +43,8 @@ Signature sign(int number, const base::Digest& digest)
 {
     const auto [signature, recovery_id] = *base::secp256k1::sign(key(number), digest);
     const base::ByteView bytes = signature;
-    return {hex(bytes.first(32)), hex(bytes.last(32)), static_cast<std::uint8_t>(27 + recovery_id)};
+    return {base::prefixed_hex(bytes.first(32)), base::prefixed_hex(bytes.last(32)),
+            static_cast<std::uint8_t>(27 + recovery_id)};
 }
 
 Request request(Role role, const Value& action)
@@ -80,7 +81,7 @@ Request conversion()
 
 SignedResponse answer(const Request& asked, int signer)
 {
-    return {1, asked.request_id, hex(asked.commitment().value()), address(signer),
+    return {1, asked.request_id, base::prefixed_hex(asked.commitment().value()), address(signer),
             sign(signer, asked.signing_digest().value())};
 }
 

@@ -230,7 +230,7 @@ Outcome<Answer> hypercore(base::ByteView body)
     const auto signature = recoverable(key, digest, 27);
     const auto half = [&](std::size_t from) { return "0x" + base::hex(base::ByteView(signature).subspan(from, 32)); };
     const keldo_hypercore::SignedResponse response{
-        1, request.request_id, keldo_hypercore::hex(commitment), own, {half(0), half(32), signature[64]}};
+        1, request.request_id, base::prefixed_hex(commitment), own, {half(0), half(32), signature[64]}};
     return Answer{{UrType::KeldoHypercoreSignature, Writer().put(1, 1U).put(2, response.to_json()).encode()},
                   signed_with(path)};
 }

@@ -1,3 +1,4 @@
+#include "base/hex.h"
 #include "quorvant_ethereum/converter.h"
 #include "quorvant_ethereum/uniswap/config.h"
 #include "tests/quorvant_ethereum/calls.h"
@@ -48,7 +49,7 @@ std::string input_of(const EthereumTransactionWrapper& wrapper, quorvant::Quorva
 
 std::string raw(std::string_view name)
 {
-    return "Input Data: " + test::with_names(prefixed_hex(test::vector("calls", name))) + "\n";
+    return "Input Data: " + test::with_names(base::prefixed_hex(test::vector("calls", name))) + "\n";
 }
 
 TEST(Converter, ShowsWhoGetsWhatAtWhichPrice)

@@ -1,3 +1,5 @@
+#include "base/date.h"
+#include "base/decimal.h"
 #include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/networks.h"
 
@@ -22,15 +24,15 @@ TEST(Format, PlacesThePoint)
     EXPECT_EQ(format_units(42, 0), "42.0");
     EXPECT_EQ(format_units(~base::U256(0), 77),
               "1.15792089237316195423570985008687907853269984665640564039457584007913129639935");
-    EXPECT_EQ(trim_trailing_zeros("100"), "100");
-    EXPECT_EQ(trim_trailing_zeros("100.000"), "100");
+    EXPECT_EQ(base::trim_zeros("100"), "100");
+    EXPECT_EQ(base::trim_zeros("100.000"), "100");
 }
 
 TEST(Format, WritesDates)
 {
-    EXPECT_EQ(format_date_time(1'700'000'000), "2023-11-14 22:13:20");
-    EXPECT_EQ(format_date_time(253'402'300'799), "9999-12-31 23:59:59");
-    EXPECT_EQ(format_date_time(253'402'300'800), std::nullopt);
+    EXPECT_EQ(base::date_time(1'700'000'000), "2023-11-14 22:13:20");
+    EXPECT_EQ(base::date_time(253'402'300'799), "9999-12-31 23:59:59");
+    EXPECT_EQ(base::date_time(253'402'300'800), std::nullopt);
     EXPECT_EQ(format_unix_timestamp_seconds_u64(0), "1970-01-01 00:00 UTC");
     EXPECT_EQ(format_unix_timestamp_seconds_u64(951'827'699), "2000-02-29 12:34 UTC") << "the seconds are dropped";
     EXPECT_EQ(format_unix_timestamp_seconds_u64(281'474'976'710'655), "unix:281474976710655");

@@ -1,3 +1,4 @@
+#include "base/hex.h"
 #include "quorvant_ethereum/uniswap/config.h"
 #include "quorvant_ethereum/uniswap/universal_router.h"
 #include "tests/quorvant_ethereum/calls.h"
@@ -15,7 +16,7 @@ constexpr std::string_view deadline = "  Deadline: 2023-11-14 22:13:20 UTC\n";
 std::string outline(base::ByteView calldata, std::uint64_t chain_id = 1)
 {
     auto text = test::outline(visualize_tx_commands(Tokens(chain_id, uniswap::known_contracts()), calldata));
-    const auto whole = prefixed_hex(calldata);
+    const auto whole = base::prefixed_hex(calldata);
     if (const auto at = text.find(whole); at != text.npos)
         text.replace(at, whole.size(), "(the whole call)");
     return test::with_names(std::move(text));

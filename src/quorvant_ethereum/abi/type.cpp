@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/abi/type.h"
 
+#include "base/hex.h"
 #include "base/result.h"
 #include "base/text.h"
 
@@ -153,7 +154,7 @@ std::string format_fixed_bytes(base::ByteView word, std::size_t size)
 {
     auto bytes = base::to_array<32>(word);
     std::fill(bytes.begin() + static_cast<std::ptrdiff_t>(size), bytes.end(), std::uint8_t{0});
-    return prefixed_hex(bytes);
+    return base::prefixed_hex(bytes);
 }
 
 std::string format_word(const Type& type, base::ByteView word)
@@ -167,9 +168,9 @@ std::string format_word(const Type& type, base::ByteView word)
     case Kind::Uint:
         return base::decimal(number & (~base::U256(0) >> (256 - type.size)));
     case Kind::Address:
-        return prefixed_hex(word.last(20));
+        return base::prefixed_hex(word.last(20));
     case Kind::Function:
-        return prefixed_hex(word.first(24));
+        return base::prefixed_hex(word.first(24));
     default:
         return format_fixed_bytes(word, type.size);
     }
@@ -183,7 +184,7 @@ bool write_bytes(std::string& out, const Type& type, Reader& reader)
     if (!content)
         return false;
     const bool is_text = type.kind == Kind::String && base::is_utf8(base::text_of(*content));
-    out += is_text ? base::neutralize(base::text_of(*content)) : prefixed_hex(*content);
+    out += is_text ? base::neutralize(base::text_of(*content)) : base::prefixed_hex(*content);
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/uniswap/permit2.h"
 
+#include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/format.h"
 
@@ -48,12 +49,13 @@ SignablePayloadField permit_single(const Tokens& tokens, const Address& token, c
     const bool unlimited = amount.value == (base::U256(1) << 160) - 1;
     const auto summary =
         fmt::format("Permit {} to spend {} of {}", checksummed(spender),
-                    unlimited ? "Unlimited Amount" : tokens.amount(token, amount.value), prefixed_hex(token));
-    return create_preview_field(
-        "Permit2 Permit", summary,
-        {create_text_field("Token", prefixed_hex(token)), create_text_field("Amount", Tokens::base_units(amount.value)),
-         create_text_field("Spender", prefixed_hex(spender)), create_text_field("Expires", expiration_text(expiration)),
-         create_text_field("Sig Deadline", deadline_text(deadline))});
+                    unlimited ? "Unlimited Amount" : tokens.amount(token, amount.value), base::prefixed_hex(token));
+    return create_preview_field("Permit2 Permit", summary,
+                                {create_text_field("Token", base::prefixed_hex(token)),
+                                 create_text_field("Amount", Tokens::base_units(amount.value)),
+                                 create_text_field("Spender", base::prefixed_hex(spender)),
+                                 create_text_field("Expires", expiration_text(expiration)),
+                                 create_text_field("Sig Deadline", deadline_text(deadline))});
 }
 
 SignablePayloadField permit(const Tokens& tokens, const Address&, const Address& token, const Amount& amount,

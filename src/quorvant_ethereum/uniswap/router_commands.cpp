@@ -1,5 +1,7 @@
 #include "quorvant_ethereum/uniswap/router_commands.h"
 
+#include "base/decimal.h"
+#include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
@@ -111,7 +113,7 @@ Route v3_route(base::ByteView path, bool from_input)
     const auto first = base::to_array<20>(path.first(token_size));
     const auto last = base::to_array<20>(path.subspan(pools * pool_size, token_size));
     const auto fee_bytes = path.subspan(from_input ? token_size : pools * pool_size - fee_size, fee_size);
-    const auto fee = trim_trailing_zeros(format_units(base::u256_from_big_endian(fee_bytes), 4));
+    const auto fee = base::trim_zeros(format_units(base::u256_from_big_endian(fee_bytes), 4));
     auto through =
         pools == 1 ? fmt::format("via V3 ({}% fee)", fee) : fmt::format("via V3 ({} hops, first fee {}%)", pools, fee);
     return {from_input ? first : last, from_input ? last : first, std::move(through),
@@ -121,7 +123,7 @@ Route v3_route(base::ByteView path, bool from_input)
 SignablePayloadField show_bad_path(const CommandContext& swap, base::ByteView path)
 {
     return create_text_field(swap.title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()),
-                             fmt::format("{}: Invalid path, input: {}", swap.title, prefixed_hex(swap.input)));
+                             fmt::format("{}: Invalid path, input: {}", swap.title, base::prefixed_hex(swap.input)));
 }
 
 SignablePayloadField v3_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,

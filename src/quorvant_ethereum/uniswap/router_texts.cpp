@@ -1,5 +1,6 @@
 #include "quorvant_ethereum/uniswap/router_texts.h"
 
+#include "base/hex.h"
 #include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/networks.h"
 
@@ -73,7 +74,7 @@ std::string RouterTexts::spent_and_name(const Address& token, const base::U256& 
 std::string RouterTexts::recipient(const Address& address)
 {
     const auto words = placeholder(address);
-    return words.empty() ? prefixed_hex(address) : std::string(words);
+    return words.empty() ? base::prefixed_hex(address) : std::string(words);
 }
 
 std::string RouterTexts::recipient_checksummed(const Address& address)

@@ -1,5 +1,7 @@
 #include "quorvant_ethereum/uniswap/universal_router.h"
 
+#include "base/date.h"
+#include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
@@ -43,7 +45,7 @@ struct Program {
 // A deadline of 0 or beyond all dates is none that could be shown.
 std::string deadline_text(std::uint64_t seconds)
 {
-    const auto date = seconds == 0 ? std::nullopt : format_date_time(seconds);
+    const auto date = seconds == 0 ? std::nullopt : base::date_time(seconds);
     return date ? *date + " UTC" : "";
 }
 
@@ -71,7 +73,7 @@ std::string command_name(std::uint8_t byte)
 
 SignablePayloadField show_input(std::string_view name, base::ByteView input)
 {
-    const auto hex = prefixed_hex(input);
+    const auto hex = base::prefixed_hex(input);
     return create_text_field(name, "Input: " + hex, fmt::format("{} input: {}", name, hex));
 }
 
@@ -80,12 +82,12 @@ SignablePayloadField show_unread_permit(base::ByteView input)
     std::vector<AnnotatedPayloadField> slots;
     for (base::Cursor rest(input); !rest.done();) {
         const auto slot = *rest.take(std::min<std::size_t>(32, rest.left()));
-        slots.push_back(create_text_field(fmt::format("Slot {}", slots.size()), prefixed_hex(slot)));
+        slots.push_back(create_text_field(fmt::format("Slot {}", slots.size()), base::prefixed_hex(slot)));
     }
     SignablePayloadField field = create_preview_field(
         "Permit2 Permit (Failed to Decode)",
         fmt::format("Error: Failed to decode parameters, Length: {} bytes", input.size()), std::move(slots));
-    field.common = {prefixed_hex(input), "Permit2 Permit"};
+    field.common = {base::prefixed_hex(input), "Permit2 Permit"};
     return field;
 }
 
@@ -94,7 +96,7 @@ SignablePayloadField show_unread(const Command& command, base::ByteView input)
     if (command.code == permit2_permit)
         return show_unread_permit(input);
     return create_text_field(command.title, "Failed to decode parameters",
-                             fmt::format("{}: {}", command.title, prefixed_hex(input)));
+                             fmt::format("{}: {}", command.title, base::prefixed_hex(input)));
 }
 
 // A text becomes an entry under its command's number; a preview is one by itself.
@@ -157,7 +159,7 @@ std::vector<AnnotatedPayloadField> show_entries(const Program& program, const To
         fields.push_back({{}, {}, std::move(entry.field)});
     }
     if (reach_further)
-        fields.push_back(create_text_field("Input Data", prefixed_hex(calldata)));
+        fields.push_back(create_text_field("Input Data", base::prefixed_hex(calldata)));
     if (!program.deadline.empty())
         fields.push_back(create_text_field("Deadline", program.deadline));
     return fields;
