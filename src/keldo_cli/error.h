@@ -84,4 +84,8 @@ using error::Error;
 template<class T>
 using Result = std::expected<T, Error>;
 
+// Of what can fail in no other way than by the operating system.
+template<class T>
+using IoResult = std::expected<T, error::Io>;
+
 } // namespace keldo_cli

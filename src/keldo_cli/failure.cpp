@@ -1,6 +1,7 @@
 #include "keldo_cli/failure.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace keldo_cli
 {
@@ -30,6 +31,11 @@ Failure Failure::in(std::string context) &&
 {
     chain_.insert(chain_.begin(), std::move(context));
     return std::move(*this);
+}
+
+std::string Failure::line() const
+{
+    return fmt::format("{}", fmt::join(chain_, ": "));
 }
 
 std::string Failure::report() const

@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "keldo_cli/error.h"
+#include "keldo_hypercore/error.h"
 
 #include <expected>
 #include <string>
@@ -19,6 +20,7 @@ public:
     explicit Failure(std::string message) : chain_{std::move(message)} {}
     Failure(const Error& error);
     Failure(const keldo_wire::Error& error) : Failure(error.message()) {}
+    Failure(const keldo_hypercore::Error& error) : Failure(error.message()) {}
     Failure(const error::Io& error) : Failure(error.text) {}
 
     const std::string& message() const { return chain_.front(); }
@@ -26,6 +28,9 @@ public:
 
     // The same failure under a phrase that says what was being done, as in "reading transfer.psbt".
     Failure in(std::string context) &&;
+
+    // All of it on one line, as in "reading transfer.psbt: No such file or directory".
+    std::string line() const;
 
     // The report of the program: "Error: ", the message, and the causes below it.
     std::string report() const;

@@ -75,17 +75,6 @@ Result<void> flush(const base::Descriptor& file)
 #endif
 }
 
-Result<void> write_all(const base::Descriptor& file, base::ByteView bytes)
-{
-    while (!bytes.empty()) {
-        const auto count = retried([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
-        if (count < 0)
-            return system_problem();
-        bytes = bytes.subspan(static_cast<std::size_t>(count));
-    }
-    return {};
-}
-
 Path temporary_for(const Path& path)
 {
     const auto name = base::neutralize(path.filename().string(), 200); // the longest names leave no room for more
@@ -107,19 +96,16 @@ Result<Path> write_temporary(const Path& path, base::ByteView bytes, unsigned mo
     }
 }
 
-Result<void> move_into_place(const Path& temporary, const Path& path, Existing existing)
+// For systems and network drives that can't refuse to replace. Folders have no links, but one that has something in it
+// is never replaced.
+Result<void> move_by_link(const Path& from, const Path& to)
 {
-    if (existing == Existing::Replace)
-        return succeeded(::rename(temporary.c_str(), path.c_str()));
-#ifdef RENAME_NOREPLACE
-    // Memory sticks have no links, and some network drives not this call.
-    if (::renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0)
-        return {};
-    if (errno != EINVAL)
-        return system_problem();
-#endif
-    TRY(succeeded(::link(temporary.c_str(), path.c_str())));
-    return succeeded(::unlink(temporary.c_str()));
+    struct stat status = {};
+    TRY(succeeded(::lstat(from.c_str(), &status)));
+    if (S_ISDIR(status.st_mode))
+        return succeeded(::rename(from.c_str(), to.c_str()));
+    TRY(succeeded(::link(from.c_str(), to.c_str())));
+    return succeeded(::unlink(from.c_str()));
 }
 
 } // namespace
@@ -160,6 +146,32 @@ Result<void> create_directories(const Path& path)
     if (created != 0)
         return errno == EEXIST ? Result<void>() : system_problem();
     return sync_directory(folder_of(path));
+}
+
+Result<void> create_new_directory(const Path& path)
+{
+    return succeeded(::mkdir(path.c_str(), S_IRWXU));
+}
+
+Result<bool> exists(const Path& path)
+{
+    struct stat status = {};
+    if (::lstat(path.c_str(), &status) == 0)
+        return true;
+    return errno == ENOENT ? Result<bool>(false) : system_problem();
+}
+
+Result<std::vector<std::string>> names(const Path& directory)
+{
+    std::error_code problem;
+    std::vector<std::string> out;
+    for (std::filesystem::directory_iterator entry(directory, problem), end; !problem && entry != end;
+         entry.increment(problem))
+        out.push_back(entry->path().filename().string());
+    if (problem)
+        return std::unexpected(Problem{Fault::System, error::Io::of(problem.value())});
+    std::ranges::sort(out);
+    return out;
 }
 
 Result<void> sync_directory(const Path& path)
@@ -218,6 +230,17 @@ Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit)
     return bytes;
 }
 
+Result<void> write_all(const base::Descriptor& file, base::ByteView bytes)
+{
+    while (!bytes.empty()) {
+        const auto count = retried([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
+        if (count < 0)
+            return system_problem();
+        bytes = bytes.subspan(static_cast<std::size_t>(count));
+    }
+    return {};
+}
+
 Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode)
 {
     const auto file = TRY(open(path, O_WRONLY | O_CREAT | O_EXCL, mode));
@@ -225,10 +248,30 @@ Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode)
     return flush(file);
 }
 
+Result<void> move(const Path& from, const Path& to)
+{
+#ifdef RENAME_NOREPLACE
+    // Memory sticks have no links, and some network drives not this call.
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return {};
+    if (errno != EINVAL)
+        return system_problem();
+#endif
+    return move_by_link(from, to);
+}
+
+Result<void> remove(const Path& path)
+{
+    if (::unlink(path.c_str()) != 0)
+        return errno == ENOENT ? Result<void>() : system_problem();
+    return sync_directory(folder_of(path));
+}
+
 Result<void> write(const Path& path, base::ByteView bytes, Existing existing, unsigned mode)
 {
     const auto temporary = TRY(write_temporary(path, bytes, mode));
-    auto placed = move_into_place(temporary, path, existing);
+    auto placed =
+        existing == Existing::Keep ? move(temporary, path) : succeeded(::rename(temporary.c_str(), path.c_str()));
     if (placed)
         placed = sync_directory(folder_of(path));
     else

@@ -10,6 +10,8 @@
 #include <expected>
 #include <filesystem>
 #include <span>
+#include <string>
+#include <vector>
 
 // How the coordinator touches files that matter. Private files are never followed through a link and grant nothing to
 // others; readers see the old or the new content of a file, whatever happens to the writer.
@@ -49,6 +51,15 @@ Result<void> check_directory(const Path& path, unsigned denied);
 // Creates a directory and its missing parents, open to their owner alone. One that is there is left as it is.
 Result<void> create_directories(const Path& path);
 
+// Creates one directory that must not exist yet, open to its owner alone.
+Result<void> create_new_directory(const Path& path);
+
+// Whether anything has this name, a link included.
+Result<bool> exists(const Path& path);
+
+// The names in a directory in ascending order.
+Result<std::vector<std::string>> names(const Path& directory);
+
 // Makes the names in a directory survive a loss of power, as far as the user and the file system can.
 Result<void> sync_directory(const Path& path);
 
@@ -64,6 +75,8 @@ Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit);
 // Fills the buffer as far as the file reaches, and returns how far that was.
 Result<std::size_t> read_into(const base::Descriptor& file, std::span<std::uint8_t> buffer);
 
+Result<void> write_all(const base::Descriptor& file, base::ByteView bytes);
+
 // What a file that the user asks for is created with: the process's own mask decides who may read it.
 inline constexpr unsigned ordinary = 0666;
 inline constexpr unsigned owner_alone = 0600;
@@ -71,6 +84,12 @@ inline constexpr unsigned owner_alone = 0600;
 // Creates a file that must not exist yet, with its whole content on stable storage. A failure may leave a part of it
 // behind.
 Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode = owner_alone);
+
+// Gives a file or folder another name, at once; what has that name already is never replaced but a failure with EEXIST.
+Result<void> move(const Path& from, const Path& to);
+
+// Removes a file for good. One that isn't there is no failure.
+Result<void> remove(const Path& path);
 
 enum class Existing : std::uint8_t { Keep, Replace };
 

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
-#include <thread>
 
 #include <fmt/format.h>
 #include <unistd.h>
@@ -17,7 +16,6 @@ namespace keldo_cli::home
 namespace
 {
 
-constexpr unsigned writable_by_others = 022;
 constexpr std::size_t max_peer_book = 16 << 20;
 constexpr std::uint32_t peer_book_version = 1;
 
@@ -29,46 +27,18 @@ std::unexpected<Error> refuse(std::string text)
     return std::unexpected<Error>(error::Config{std::move(text)});
 }
 
-// The system's words alone don't tell what to mend.
-std::unexpected<Error> system_problem(error::Io io, const Path& path)
-{
-    io.text += fmt::format(" ({})", path.string());
-    return std::unexpected<Error>(std::move(io));
-}
-
-std::unexpected<Error> directory_problem(const files::Problem& problem, const Path& path)
-{
-    switch (problem.fault) {
-    case files::Fault::Link:
-        return refuse(fmt::format("{} is a symbolic link; use the real directory", path.string()));
-    case files::Fault::NotDirectory:
-        return refuse(fmt::format("{} is not a directory", path.string()));
-    case files::Fault::Mode:
-        return refuse(fmt::format("{} has mode {:03o}; it must not be writable by group or others (chmod 700)",
-                                  path.string(), problem.mode));
-    default:
-        return system_problem(problem.io, path);
-    }
-}
-
-std::unexpected<Error> file_problem(const files::Problem& problem, const Path& path)
-{
-    switch (problem.fault) {
-    case files::Fault::Link:
-        return refuse(fmt::format("{} is a symbolic link; refusing to follow it", path.string()));
-    case files::Fault::NotRegular:
-        return refuse(fmt::format("{} is not a regular file", path.string()));
-    case files::Fault::Mode:
-        return refuse(fmt::format("{} has mode {:03o}; it must not be accessible to group or others (chmod 600)",
-                                  path.string(), problem.mode));
-    case files::Fault::TooLarge:
-        return refuse(fmt::format("{} is too large", path.string()));
-    default:
-        if (problem.missing())
-            return refuse(fmt::format("{} not found (run `keldo-cli init` first)", path.string()));
-        return system_problem(problem.io, path);
-    }
-}
+constexpr FolderRules rules = {
+    .denied = 022,
+    .link = "{path} is a symbolic link; use the real directory",
+    .no_directory = "{path} is not a directory",
+    .directory_mode = "{path} has mode {mode:03o}; it must not be writable by group or others (chmod 700)",
+    .file_link = "{path} is a symbolic link; refusing to follow it",
+    .no_file = "{path} is not a regular file",
+    .file_mode = "{path} has mode {mode:03o}; it must not be accessible to group or others (chmod 600)",
+    .too_large = "{path} is too large",
+    .missing = "{path} not found (run `keldo-cli init` first)",
+    .existing = "{path} already exists",
+};
 
 std::unexpected<Error> bad_book(std::string_view reason)
 {
@@ -184,6 +154,8 @@ Result<Peer> PeerBook::remove(std::string_view query)
     return peer;
 }
 
+Home::Home(Path directory) : folder_(std::move(directory), rules) {}
+
 Result<Path> default_dir()
 {
     if (const char* const chosen = std::getenv("KELDO_CLI_HOME"))
@@ -194,91 +166,46 @@ Result<Path> default_dir()
     return Path(user) / "Library/Application Support/keldo-cli";
 }
 
-Result<void> Home::check_dir(const Path& directory)
+Outcome<void> Home::ensure_dir() const
 {
-    const auto checked = files::check_directory(directory, writable_by_others);
-    if (!checked)
-        return directory_problem(checked.error(), directory);
-    return {};
+    return folder_.create();
 }
 
-Result<void> Home::ensure_dir(const Path& directory)
-{
-    if (const auto created = files::create_directories(directory); !created)
-        return directory_problem(created.error(), directory);
-    return check_dir(directory);
-}
-
-Result<base::Descriptor> Home::open_private(const Path& directory, std::string_view name)
-{
-    const auto path = directory / name;
-    const auto checked = files::check_directory(directory, writable_by_others);
-    if (!checked && !checked.error().missing())
-        return directory_problem(checked.error(), directory);
-    auto file = files::open_private(path);
-    if (!file)
-        return file_problem(file.error(), path);
-    return *std::move(file);
-}
-
-Result<void> Home::write_private(std::string_view name, base::ByteView bytes, Existing existing) const
-{
-    TRY(ensure_dir(directory_));
-    const auto path = directory_ / name;
-    const auto written = files::write(path, bytes, existing);
-    if (written)
-        return {};
-    if (written.error().io.number == EEXIST)
-        return refuse(fmt::format("{} already exists", path.string()));
-    return system_problem(written.error().io, path);
-}
-
-Result<StaticKey> Home::init_identity(bool force, Entropy& entropy) const
+Outcome<StaticKey> Home::init_identity(bool force, Entropy& entropy) const
 {
     if (!force && ::access(identity_path().c_str(), F_OK) == 0)
         return refuse(fmt::format("identity already exists at {} (use --force to replace it; every pairing is lost)",
                                   identity_path().string()));
     const auto key = TRY(StaticKey::generate(entropy));
+    TRY(ensure_dir());
     if (!force) {
-        TRY(write_private("identity.key", key.seed(), Existing::Keep));
+        TRY(folder_.write("identity.key", key.seed(), Existing::Keep));
         return key;
     }
     const auto lock = TRY(lock_peers());
-    TRY(write_private("identity.key", key.seed(), Existing::Replace));
+    TRY(folder_.write("identity.key", key.seed(), Existing::Replace));
     TRY(remove_peers());
     return key;
 }
 
-Result<StaticKey> Home::load_identity() const
+Outcome<StaticKey> Home::load_identity() const
 {
-    const auto file = TRY(open_private(directory_, "identity.key"));
+    const auto file = TRY(folder_.open("identity.key"));
     base::Secret<33> content;
     const auto size = files::read_into(file, content.span());
     if (!size)
-        return system_problem(size.error().io, identity_path());
+        return std::unexpected(Failure(size.error().io).in(identity_path().string()));
     if (*size != 32)
         return refuse(fmt::format("identity.key is {} than 32 bytes", *size < 32 ? "shorter" : "longer"));
     return StaticKey::from_seed(keldo_wire::identity::Seed(content.view().first<32>()));
 }
 
-Result<PeerBook> Home::load_peers() const
+Outcome<PeerBook> Home::load_peers() const
 {
-    const auto path = directory_ / "peers.json";
-    if (const auto checked = files::check_directory(directory_, writable_by_others); !checked) {
-        if (checked.error().missing())
-            return PeerBook();
-        return directory_problem(checked.error(), directory_);
-    }
-    const auto file = files::open_private(path);
-    if (!file && file.error().missing())
+    if (!TRY(folder_.has("peers.json")))
         return PeerBook();
-    if (!file)
-        return file_problem(file.error(), path);
-    const auto content = files::read(*file, max_peer_book);
-    if (!content)
-        return file_problem(content.error(), path);
-
-    const auto stored = json::from_text<PeersFile>(base::text_of(*content));
+    const auto content = TRY(folder_.read("peers.json", max_peer_book));
+    const auto stored = json::from_text<PeersFile>(base::text_of(content));
     if (!stored)
         return bad_book(stored.error());
     if (stored->version != peer_book_version)
@@ -289,46 +216,29 @@ Result<PeerBook> Home::load_peers() const
     return PeerBook(std::move(peers));
 }
 
-Result<void> Home::write_peers(const std::vector<Peer>& peers) const
+Outcome<void> Home::write_peers(const std::vector<Peer>& peers) const
 {
     PeersFile file;
     std::ranges::transform(peers, std::back_inserter(file.peers), to_stored);
-    return write_private("peers.json", base::bytes_of(json::write(file).dump(2)), Existing::Replace);
+    return folder_.write("peers.json", base::bytes_of(json::write(file).dump(2)), Existing::Replace);
 }
 
-Result<void> Home::remove_peers() const
+Outcome<void> Home::remove_peers() const
 {
-    const auto path = directory_ / "peers.json";
-    if (::unlink(path.c_str()) != 0 && errno != ENOENT)
-        return system_problem(error::Io::last(), path);
-    if (const auto synced = files::sync_directory(directory_); !synced)
-        return system_problem(synced.error().io, directory_);
-    return {};
+    return folder_.remove("peers.json");
 }
 
-Result<base::Descriptor> Home::lock_peers(std::chrono::milliseconds patience) const
+Outcome<base::Descriptor> Home::lock_peers(std::chrono::milliseconds patience) const
 {
-    TRY(ensure_dir(directory_));
-    const auto path = directory_ / "peers.lock";
-    auto file = files::open_lock(path);
-    if (!file && file.error().fault == files::Fault::NotRegular)
-        return refuse("peer book lock must be a regular file");
-    if (!file)
-        return system_problem(file.error().io, path);
-    constexpr std::chrono::milliseconds pause{20};
-    auto locked = files::lock(*file);
-    for (; !locked && locked.error().fault == files::Fault::Busy && patience > patience.zero(); patience -= pause) {
-        std::this_thread::sleep_for(pause);
-        locked = files::lock(*file);
-    }
-    if (locked)
-        return *std::move(file);
-    return refuse(fmt::format("peer book is busy in another process; retry pairing: lock acquisition failed {}",
-                              locked.error().fault == files::Fault::Busy ? "because the operation would block"
-                                                                         : "due to I/O error"));
+    TRY(ensure_dir());
+    auto lock = folder_.make_lock("peers.lock", "peer book is busy in another process; retry pairing", patience);
+    if (!lock)
+        return refuse(lock.error().line());
+    folder_.sweep("peers.json");
+    return lock;
 }
 
-Result<void> Home::pin_peer(Peer peer) const
+Outcome<void> Home::pin_peer(Peer peer) const
 {
     const auto lock = TRY(lock_peers(pairing_patience));
     auto book = TRY(load_peers());
@@ -336,7 +246,7 @@ Result<void> Home::pin_peer(Peer peer) const
     return write_peers(book.peers());
 }
 
-Result<Peer> Home::forget_peer(std::string_view query) const
+Outcome<Peer> Home::forget_peer(std::string_view query) const
 {
     const auto lock = TRY(lock_peers());
     auto book = TRY(load_peers());

@@ -4,6 +4,7 @@
 #include "base/descriptor.h"
 #include "keldo_cli/error.h"
 #include "keldo_cli/files.h"
+#include "keldo_cli/folder.h"
 #include "keldo_wire/entropy.h"
 #include "keldo_wire/handshake.h"
 #include "keldo_wire/identity.h"
@@ -63,30 +64,28 @@ private:
 class Home
 {
 public:
-    explicit Home(Path directory) : directory_(std::move(directory)) {}
+    explicit Home(Path directory);
 
-    const Path& directory() const { return directory_; }
-    Path identity_path() const { return directory_ / "identity.key"; }
+    const Path& directory() const { return folder_.path(); }
+    Path identity_path() const { return directory() / "identity.key"; }
 
-    static Result<void> check_dir(const Path& directory);
-    static Result<void> ensure_dir(const Path& directory);
-    static Result<base::Descriptor> open_private(const Path& directory, std::string_view name);
-    Result<void> write_private(std::string_view name, base::ByteView bytes, Existing existing) const;
+    // Creates the directory when it is missing. Every store in it leaves the question who may use it to this.
+    Outcome<void> ensure_dir() const;
 
     // With `force`, a new identity replaces the old one, and the phones that were paired with that are forgotten.
-    Result<StaticKey> init_identity(bool force, Entropy& entropy) const;
-    Result<StaticKey> load_identity() const;
+    Outcome<StaticKey> init_identity(bool force, Entropy& entropy) const;
+    Outcome<StaticKey> load_identity() const;
 
-    Result<PeerBook> load_peers() const;
-    Result<void> pin_peer(Peer peer) const;
-    Result<Peer> forget_peer(std::string_view query) const;
+    Outcome<PeerBook> load_peers() const;
+    Outcome<void> pin_peer(Peer peer) const;
+    Outcome<Peer> forget_peer(std::string_view query) const;
 
 private:
-    Result<base::Descriptor> lock_peers(std::chrono::milliseconds patience = {}) const;
-    Result<void> write_peers(const std::vector<Peer>& peers) const;
-    Result<void> remove_peers() const;
+    Outcome<base::Descriptor> lock_peers(std::chrono::milliseconds patience = {}) const;
+    Outcome<void> write_peers(const std::vector<Peer>& peers) const;
+    Outcome<void> remove_peers() const;
 
-    Path directory_;
+    Folder folder_;
 };
 
 // Where the configuration is when the command line names no directory.

@@ -19,7 +19,6 @@
 namespace keldo_cli::receive
 {
 
-using helper::IoResult;
 using helper::Seconds;
 using keldo_wire::account_export::AccountExport;
 using keldo_wire::account_sync::SharedAddressSync;

@@ -21,9 +21,6 @@ namespace
 using error::Io;
 using Clock = std::chrono::steady_clock;
 
-template<class T>
-using IoResult = std::expected<T, Io>;
-
 std::unexpected<Io> last_error()
 {
     return std::unexpected(Io::last());

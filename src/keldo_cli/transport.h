@@ -8,7 +8,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <expected>
 #include <memory>
 #include <optional>
 #include <span>
@@ -45,9 +44,9 @@ public:
     virtual ~ByteStream() = default;
 
     // Waits for some bytes, and returns how many; 0 is the end of the stream.
-    virtual std::expected<std::size_t, error::Io> read(std::span<std::uint8_t> buffer) = 0;
-    virtual std::expected<void, error::Io> write_all(base::ByteView bytes) = 0;
-    virtual std::expected<void, error::Io> shutdown_write() = 0;
+    virtual IoResult<std::size_t> read(std::span<std::uint8_t> buffer) = 0;
+    virtual IoResult<void> write_all(base::ByteView bytes) = 0;
+    virtual IoResult<void> shutdown_write() = 0;
 };
 
 // A link over any stream of bytes, with each message behind its length.

@@ -1,4 +1,5 @@
 #include "keldo_cli/helper.h"
+#include "keldo_cli/native_host/cancel.h"
 #include "tests/support.h"
 
 #include <csignal>
@@ -71,7 +72,7 @@ TEST(Helper, TellsWhyAWriteFails)
     auto deaf = start("exec <&-; printf closed; exec sleep 100");
     EXPECT_EQ(read(deaf), "closed");
     EXPECT_EQ(write(deaf, "late"), "Broken pipe");
-    EXPECT_EQ(write(deaf, "later"), "native helper writer unavailable");
+    EXPECT_EQ(write(deaf, "later"), "Broken pipe");
     deaf.stop();
     deaf.stop();
     EXPECT_EQ(write(deaf, "last"), "helper stopped");
@@ -143,22 +144,19 @@ TEST(Helper, AsksForNoLongerThanTheCompanionTakes)
         EXPECT_EQ(helper::arguments("ble", limit), (std::vector<std::string>{"ble", "--timeout", argument}));
 }
 
-// Last, because the process has only one flag.
 TEST(Helper, StopsWaitingWhenItsJobIsCancelled)
 {
-    const auto flag = native_host::cancel::create();
-    EXPECT_EQ(native_host::cancel::create(), flag);
     auto stream = start("exec sleep 100");
     std::thread canceller([&] {
         std::this_thread::sleep_for(100ms);
-        flag->store(true);
+        native_host::cancelled = true;
     });
     const auto before = std::chrono::steady_clock::now();
     EXPECT_EQ(read(stream), "native helper job cancelled");
     EXPECT_LT(std::chrono::steady_clock::now() - before, 20s);
     EXPECT_EQ(write(stream, "x"), "native helper job cancelled");
     canceller.join();
-    flag->store(false);
+    native_host::cancelled = false;
 }
 
 } // namespace

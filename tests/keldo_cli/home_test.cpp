@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 
 using namespace keldo_cli::home;
-using keldo_cli::Result;
+using keldo_cli::Outcome;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -26,7 +26,7 @@ struct HomeTest : testing::Test {
 
     void write(std::string_view name, std::string_view content, unsigned mode = 0600)
     {
-        ASSERT_TRUE(Home::ensure_dir(home.directory()));
+        ASSERT_TRUE(home.ensure_dir());
         test::fill(home.directory() / name, content, mode);
     }
     std::string peers() const { return test::content(home.directory() / "peers.json"); }
@@ -40,7 +40,7 @@ Peer phone(std::string name, std::uint8_t seed)
             1'700'000'000};
 }
 
-std::vector<std::string> names(const Result<PeerBook>& book)
+std::vector<std::string> names(const Outcome<PeerBook>& book)
 {
     std::vector<std::string> out;
     for (const auto& peer : book.value().peers())
@@ -48,8 +48,8 @@ std::vector<std::string> names(const Result<PeerBook>& book)
     return out;
 }
 
-template<class T>
-std::string refusal(const Result<T>& result)
+template<class T, class E>
+std::string refusal(const std::expected<T, E>& result)
 {
     return result ? "no refusal" : result.error().message();
 }

@@ -72,7 +72,7 @@ private:
 // What comes of a text that arrives in pieces of seven bytes.
 std::string outcome(std::string_view text, receive::Seconds limit = std::chrono::minutes(1))
 {
-    const auto source = [&](std::span<std::uint8_t> buffer) -> receive::IoResult<std::size_t> {
+    const auto source = [&](std::span<std::uint8_t> buffer) -> IoResult<std::size_t> {
         const auto count = text.copy(reinterpret_cast<char*>(buffer.data()), 7);
         text.remove_prefix(count);
         return count;

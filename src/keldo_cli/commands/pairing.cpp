@@ -1,3 +1,4 @@
+#include "keldo_cli/clock.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
@@ -9,7 +10,6 @@
 #include "keldo_wire/qr.h"
 
 #include <algorithm>
-#include <ctime>
 
 #include <fmt/format.h>
 #include <unistd.h>
@@ -76,11 +76,6 @@ Outcome<void> show_invitation(const PairingInvite& invite, const Show& show)
     return play([&]() -> Outcome<std::string> { return part; }, 1, show, 1);
 }
 
-std::uint64_t seconds_since_1970()
-{
-    return static_cast<std::uint64_t>(std::max<std::time_t>(0, std::time(nullptr)));
-}
-
 // What a phone is called that got no name.
 std::string label_of(const home::Peer& peer, std::size_t digits)
 {
@@ -90,7 +85,7 @@ std::string label_of(const home::Peer& peer, std::size_t digits)
 // A phone that has finished pairing is pinned even if the name that was meant for it is another one's.
 Outcome<void> pin_by_label(const Home& home, home::Peer& peer)
 {
-    Result<void> pinned;
+    Outcome<void> pinned;
     for (const std::size_t digits : {8, 64}) {
         peer.name = label_of(peer, digits);
         pinned = home.pin_peer(peer);
@@ -123,7 +118,7 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto link = TRY(connect(pair.link));
     StdinPrompt prompt;
     const auto phone = TRY(coordinator::pair(key, invite, *link, prompt, entropy));
-    home::Peer peer{"", phone.peer, phone.suite, seconds_since_1970()};
+    home::Peer peer{"", phone.peer, phone.suite, now()};
     peer.name = pair.name.value_or(label_of(peer, 8));
     auto named = home.pin_peer(peer);
     if (!named)

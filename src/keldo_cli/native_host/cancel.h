@@ -1,19 +1,12 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 
-// Tells the job that is running that nobody waits for it any more. Only the browser host has such a flag; in every
-// other command, jobs run to their end.
-namespace keldo_cli::native_host::cancel
+namespace keldo_cli::native_host
 {
 
-using Flag = std::shared_ptr<std::atomic<bool>>;
+// Tells the job that is running that nobody waits for it any more. Only the browser host raises it; in every other
+// command, jobs run to their end.
+inline std::atomic<bool> cancelled = false;
 
-// The process's flag, made by the first call.
-Flag create();
-
-// The flag, or null when none was made.
-Flag current();
-
-} // namespace keldo_cli::native_host::cancel
+} // namespace keldo_cli::native_host

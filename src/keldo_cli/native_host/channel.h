@@ -9,7 +9,7 @@
 #include <mutex>
 #include <utility>
 
-namespace keldo_cli
+namespace keldo_cli::native_host
 {
 
 // Hands values from one thread to another, a bounded number at a time. Either side may close it: nothing goes in any
@@ -87,4 +87,4 @@ private:
     bool closed_ = false;
 };
 
-} // namespace keldo_cli
+} // namespace keldo_cli::native_host

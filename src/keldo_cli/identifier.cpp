@@ -1,0 +1,28 @@
+#include "keldo_cli/identifier.h"
+
+#include "base/hex.h"
+#include "keldo_wire/entropy.h"
+
+namespace keldo_cli::identifier
+{
+
+Outcome<std::string> random_id()
+{
+    base::ByteArray<16> bytes;
+    TRY(keldo_wire::entropy::OsEntropy().fill(bytes));
+    return base::hex(bytes);
+}
+
+bool is_id(std::string_view text)
+{
+    return text.size() == 32 && base::is_lowercase_hex(text);
+}
+
+Outcome<void> validate_id(std::string_view text)
+{
+    if (!is_id(text))
+        return std::unexpected(Failure("proposal ID must be 32 lowercase hex characters"));
+    return {};
+}
+
+} // namespace keldo_cli::identifier

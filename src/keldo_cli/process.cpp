@@ -1,0 +1,103 @@
+#include "keldo_cli/process.h"
+
+#include <cerrno>
+#include <csignal>
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+namespace keldo_cli::process
+{
+namespace
+{
+
+using base::Descriptor;
+
+struct Pipe {
+    Descriptor reading;
+    Descriptor writing;
+};
+
+IoResult<Pipe> open_pipe()
+{
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0)
+        return std::unexpected(error::Io::last());
+    return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+// What a child starts with: its standard streams, and signals that act as they do by default.
+class Start
+{
+public:
+    Start(const Descriptor& input, const Descriptor& output, Errors errors)
+    {
+        ::posix_spawn_file_actions_init(&actions_);
+        ::posix_spawn_file_actions_adddup2(&actions_, input.number(), STDIN_FILENO);
+        ::posix_spawn_file_actions_adddup2(&actions_, output.number(), STDOUT_FILENO);
+        if (errors == Errors::Dropped)
+            ::posix_spawn_file_actions_addopen(&actions_, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+        ::posix_spawnattr_init(&attributes_);
+        sigset_t signals;
+        ::sigemptyset(&signals);
+        ::posix_spawnattr_setsigmask(&attributes_, &signals);
+        ::sigaddset(&signals, SIGPIPE);
+        ::sigaddset(&signals, SIGXFSZ);
+        ::posix_spawnattr_setsigdefault(&attributes_, &signals);
+        ::posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    }
+    Start(const Start&) = delete;
+    Start& operator=(const Start&) = delete;
+    ~Start()
+    {
+        ::posix_spawn_file_actions_destroy(&actions_);
+        ::posix_spawnattr_destroy(&attributes_);
+    }
+
+    IoResult<pid_t> operator()(const std::string& program, const std::vector<std::string>& arguments) const
+    {
+        std::vector<char*> argv{const_cast<char*>(program.c_str())};
+        for (const auto& argument : arguments)
+            argv.push_back(const_cast<char*>(argument.c_str()));
+        argv.push_back(nullptr);
+        pid_t id = 0;
+        if (const int number = ::posix_spawnp(&id, program.c_str(), &actions_, &attributes_, argv.data(), environ))
+            return std::unexpected(error::Io::of(number));
+        return id;
+    }
+
+private:
+    posix_spawn_file_actions_t actions_;
+    posix_spawnattr_t attributes_;
+};
+
+} // namespace
+
+void Child::end()
+{
+    if (id_ == 0)
+        return;
+    ::kill(id_, SIGKILL); // means nothing to one that has exited
+    (void)wait();
+}
+
+IoResult<int> Child::wait()
+{
+    const pid_t id = std::exchange(id_, 0);
+    int status = 0;
+    while (::waitpid(id, &status, 0) < 0)
+        if (errno != EINTR)
+            return std::unexpected(error::Io::last());
+    return WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+IoResult<Piped> start(const std::string& program, const std::vector<std::string>& arguments, Errors errors)
+{
+    auto input = TRY(open_pipe());
+    auto output = TRY(open_pipe());
+    const auto id = TRY(Start(input.reading, output.writing, errors)(program, arguments));
+    return Piped{Child(id), std::move(input.writing), std::move(output.reading)};
+}
+
+} // namespace keldo_cli::process

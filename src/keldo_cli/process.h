@@ -1,0 +1,46 @@
+#pragma once
+
+#include "base/descriptor.h"
+#include "keldo_cli/error.h"
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <sys/types.h>
+
+// The programs that this one starts.
+namespace keldo_cli::process
+{
+
+// A running child, killed and waited for at the latest when it is destroyed.
+class Child
+{
+public:
+    explicit Child(pid_t id) : id_(id) {}
+    Child(Child&& other) noexcept : id_(std::exchange(other.id_, 0)) {}
+    ~Child() { end(); }
+
+    void end();
+
+    // Lets it run to its end, and returns its exit status, or minus the signal that ended it.
+    IoResult<int> wait();
+
+private:
+    pid_t id_;
+};
+
+// What becomes of the child's error output.
+enum class Errors : std::uint8_t { Shown, Dropped };
+
+// A child with this program's ends of the pipes that are its standard streams.
+struct Piped {
+    Child child;
+    base::Descriptor input;
+    base::Descriptor output;
+};
+
+IoResult<Piped> start(const std::string& program, const std::vector<std::string>& arguments, Errors errors);
+
+} // namespace keldo_cli::process
