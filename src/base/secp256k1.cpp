@@ -1,7 +1,9 @@
 #include "base/secp256k1.h"
 
 #include <secp256k1.h>
+#include <secp256k1_extrakeys.h>
 #include <secp256k1_recovery.h>
+#include <secp256k1_schnorrsig.h>
 
 namespace base::secp256k1
 {
@@ -120,6 +122,20 @@ std::optional<UncompressedKey> recover(const RecoverableSignature& signature, co
     if (!verify(signature.signature, digest, recovered))
         return std::nullopt;
     return recovered;
+}
+
+bool verify_schnorr(const CompactSignature& signature, const Digest& digest, const XOnlyKey& key)
+{
+    secp256k1_xonly_pubkey point;
+    return secp256k1_xonly_pubkey_parse(context(), &point, key.data()) == 1 &&
+           secp256k1_schnorrsig_verify(context(), signature.data(), digest.data(), digest.size(), &point) == 1;
+}
+
+bool is_moved(const XOnlyKey& key, bool odd, const XOnlyKey& from, const Digest& scalar)
+{
+    secp256k1_xonly_pubkey point;
+    return secp256k1_xonly_pubkey_parse(context(), &point, from.data()) == 1 &&
+           secp256k1_xonly_pubkey_tweak_add_check(context(), key.data(), odd ? 1 : 0, &point, scalar.data()) == 1;
 }
 
 ByteArray<20> ethereum_address(const UncompressedKey& key)

@@ -44,6 +44,13 @@ bool has_valid_scalars(const CompactSignature& signature);
 // The key that made a signature over a digest; it has been verified against that key.
 std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest);
 
+// Keys without the sign of y, as Taproot has them, with the signatures of BIP 340.
+using XOnlyKey = ByteArray<32>;
+bool verify_schnorr(const CompactSignature& signature, const Digest& digest, const XOnlyKey& key);
+
+// Whether a key is another one moved by a scalar's multiple of the generator, and then has this sign.
+bool is_moved(const XOnlyKey& key, bool odd, const XOnlyKey& from, const Digest& scalar);
+
 // The last 20 bytes of the key's Keccak hash: the account that Ethereum and its kin derive from a key.
 ByteArray<20> ethereum_address(const UncompressedKey& key);
 

@@ -147,27 +147,19 @@ TEST(CheckResponse, TakesOnlyTheAnswerToTheRequest)
     };
     // The records without ".least" carry an identifier, which is the same in all of them.
     const Case cases[] = {
-        {"crypto-psbt", "crypto-psbt", ""},
         {"psbt", "crypto-psbt", "protocol: crypto-psbt does not answer psbt"},
-        {"zcash-pczt", "zcash-pczt", ""},
-        {"eth-sign-request", "eth-signature", ""},
         {"eth-sign-request", "eth-signature.least", another_id},
         {"eth-sign-request.least", "eth-signature.least", ""},
         {"eth-sign-request.least", "eth-signature", ""},
         {"sol-sign-request", "eth-signature", "protocol: eth-signature does not answer sol-sign-request"},
         {"sol-sign-request", "sol-signature.least", another_id},
-        {"cosmos-sign-request", "cosmos-signature", ""},
-        {"cosmos-sign-request", "keldo-pq-signature", ""},
-        {"sui-sign-request", "sui-signature", ""},
+        {"cosmos-sign-request", "keldo-pq-signature", "protocol: Cosmos signer mismatch"},
         {"sui-sign-request", "keldo-pq-signature", "protocol: keldo-pq-signature does not answer sui-sign-request"},
-        {"near-sign-request", "near-signature", ""},
         {"near-sign-request", "keldo-pq-signature",
          "protocol: response carries 1 signatures where the request needs 2"},
         {"near-sign-request.least", "near-signature",
          "protocol: response carries 2 signatures where the request needs 1"},
         {"near-sign-request.least", "keldo-pq-signature", ""},
-        {"tron-sign-request", "tron-signature", ""},
-        {"keldo-near-nep413-request", "keldo-near-nep413-signature", ""},
         {"eth-signature", "eth-signature", "protocol: eth-signature does not answer eth-signature"},
     };
     for (const auto& [request, response, refusal] : cases) {

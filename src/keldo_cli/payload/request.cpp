@@ -3,20 +3,15 @@
 #include "base/base64.h"
 #include "base/hex.h"
 #include "base/text.h"
+#include "keldo_cli/payload/signing_type.h"
 #include "keldo_hypercore/request.h"
 #include "keldo_wire/hypercore.h"
-#include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
-#include "keldo_wire/urtypes/near.h"
 #include "keldo_wire/urtypes/psbt.h"
-#include "keldo_wire/urtypes/solana.h"
-#include "keldo_wire/urtypes/sui.h"
-#include "keldo_wire/urtypes/tron.h"
 #include "keldo_wire/urtypes/zcash.h"
 
 #include <algorithm>
 #include <charconv>
-#include <iterator>
 
 #include <fmt/format.h>
 
@@ -128,60 +123,6 @@ std::optional<urtypes::PathComponent> path_component(std::string_view piece)
     return component;
 }
 
-// Readers of the requests' records.
-using Reader = keldo_wire::Result<Expected> (*)(base::ByteView body);
-
-template<class Record>
-keldo_wire::Result<Expected> read(base::ByteView body)
-{
-    const auto request = TRY(Record::from_cbor(body));
-    return Expected{.request_id = request.request_id};
-}
-
-keldo_wire::Result<Expected> read_near(base::ByteView body)
-{
-    const auto request = TRY(urtypes::NearSignRequest::from_cbor(body));
-    return Expected{request.request_id, request.sign_data.count()};
-}
-
-template<UrType::Member Type>
-keldo_wire::Result<Expected> read_psbt(base::ByteView body)
-{
-    TRY(urtypes::psbt_from_ur(Type, body));
-    return Expected{};
-}
-
-keldo_wire::Result<Expected> read_pczt(base::ByteView body)
-{
-    TRY(urtypes::ZcashPczt::from_cbor(body));
-    return Expected{};
-}
-
-keldo_wire::Result<Expected> read_hypercore(base::ByteView body)
-{
-    TRY(keldo_wire::hypercore::request_from_cbor(body));
-    return Expected{};
-}
-
-struct Signable {
-    UrType type;
-    Reader read;
-};
-
-constexpr Signable signable[] = {
-    {UrType::CryptoPsbt, read_psbt<UrType::CryptoPsbt>},
-    {UrType::Psbt, read_psbt<UrType::Psbt>},
-    {UrType::KeldoHypercoreRequest, read_hypercore},
-    {UrType::EthSignRequest, read<urtypes::EthSignRequest>},
-    {UrType::SolSignRequest, read<urtypes::SolSignRequest>},
-    {UrType::CosmosSignRequest, read<urtypes::CosmosSignRequest>},
-    {UrType::SuiSignRequest, read<urtypes::SuiSignRequest>},
-    {UrType::NearSignRequest, read_near},
-    {UrType::TronSignRequest, read<urtypes::TronSignRequest>},
-    {UrType::ZcashPczt, read_pczt},
-    {UrType::KeldoNearNep413Request, read<urtypes::NearNep413Request>},
-};
-
 } // namespace
 
 Result<UrMessage> build_request(base::Bytes payload, const RequestOptions& options, Entropy& entropy)
@@ -228,17 +169,12 @@ Result<KeyPath> parse_path(std::string_view path, std::optional<std::uint32_t> s
     return parsed;
 }
 
-Result<Expected> expected_answer(UrType type, base::ByteView body)
-{
-    const auto* const row = std::ranges::find(signable, type, &Signable::type);
-    if (row == std::end(signable))
-        return refuse(fmt::format("{} is not a signing request type", type.as_str()));
-    return TRY(row->read(body));
-}
-
 Result<void> validate_request(UrType type, base::ByteView body)
 {
-    TRY(expected_answer(type, body));
+    const auto* const row = signing_type(type);
+    if (row == nullptr)
+        return refuse(fmt::format("{} is not a signing request type", type.as_str()));
+    TRY(row->read(body));
     return {};
 }
 

@@ -7,7 +7,6 @@
 #include "keldo_wire/urtypes/fields.h"
 #include "keldo_wire/urtypes/key_path.h"
 
-#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -40,14 +39,7 @@ base::Bytes decode_input(base::Bytes payload);
 
 Result<KeyPath> parse_path(std::string_view path, std::optional<std::uint32_t> source_fingerprint);
 
-// What an answer must carry to fit its request.
-struct Expected {
-    std::optional<RequestId> request_id;
-    std::size_t signatures = 1;
-};
-
 // Reads a request's record as its type demands; types that ask for no signature are refused.
-Result<Expected> expected_answer(UrType type, base::ByteView body);
 Result<void> validate_request(UrType type, base::ByteView body);
 
 } // namespace keldo_cli::payload

@@ -3,19 +3,9 @@
 #include "base/base64.h"
 #include "base/hex.h"
 #include "base/text.h"
-#include "keldo_wire/hypercore.h"
-#include "keldo_wire/urtypes/cosmos.h"
-#include "keldo_wire/urtypes/ethereum.h"
-#include "keldo_wire/urtypes/near.h"
-#include "keldo_wire/urtypes/post_quantum.h"
-#include "keldo_wire/urtypes/psbt.h"
-#include "keldo_wire/urtypes/solana.h"
-#include "keldo_wire/urtypes/sui.h"
-#include "keldo_wire/urtypes/tron.h"
-#include "keldo_wire/urtypes/zcash.h"
+#include "keldo_cli/payload/signing_type.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include <fmt/format.h>
 
@@ -24,101 +14,81 @@ namespace keldo_cli::payload
 namespace
 {
 
-namespace urtypes = keldo_wire::urtypes;
-
-struct Answer {
-    UrType request;
-    UrType response;
-    bool operator==(const Answer&) const = default;
-};
-
-// Which answers fit which requests.
-constexpr Answer answers[] = {
-    {UrType::CryptoPsbt, UrType::CryptoPsbt},
-    {UrType::Psbt, UrType::Psbt},
-    {UrType::ZcashPczt, UrType::ZcashPczt},
-    {UrType::EthSignRequest, UrType::EthSignature},
-    {UrType::SolSignRequest, UrType::SolSignature},
-    {UrType::CosmosSignRequest, UrType::CosmosSignature},
-    {UrType::CosmosSignRequest, UrType::KeldoPqSignature},
-    {UrType::SuiSignRequest, UrType::SuiSignature},
-    {UrType::NearSignRequest, UrType::NearSignature},
-    {UrType::NearSignRequest, UrType::KeldoPqSignature},
-    {UrType::TronSignRequest, UrType::TronSignature},
-    {UrType::KeldoNearNep413Request, UrType::KeldoNearNep413Signature},
-};
-
 std::unexpected<Error> refuse(std::string text)
 {
     return std::unexpected<Error>(error::Protocol{std::move(text)});
 }
 
-Result<void> check_hypercore(const UrMessage& request, const UrMessage& response)
+// What a message says of the road on which an answer came.
+enum class Road : std::uint8_t { Session, Qr };
+
+// The key that made a signature, or that is said to have made it.
+Result<base::Bytes> signing_key(const SignerRule& rule, const Message& message, const Asked& asked,
+                                const Signatures& answer, base::ByteView signature)
 {
-    if (response.type != UrType::KeldoHypercoreSignature)
-        return refuse("expected HyperCore signature");
-    const auto asked = TRY(keldo_wire::hypercore::request_from_cbor(request.body));
-    const auto verified = asked.verify_response(TRY(keldo_wire::hypercore::response_from_cbor(response.body)));
+    if (rule.recovers) {
+        const auto base = asked.recovery_base.value_or(!signature.empty() && signature.back() >= 27 ? 27 : 0);
+        const auto recovered = keldo_keys::recover(base::to_array<32>(message.bytes), signature, base);
+        if (!recovered)
+            return refuse(std::string(recovered.error()));
+        return base::copy(recovered->key);
+    }
+    if (answer.public_key)
+        return *answer.public_key;
+    if (rule.has_address != nullptr)
+        return refuse(fmt::format("missing {} public key", rule.chain));
+    return message.signers.empty() ? base::Bytes() : message.signers.front();
+}
+
+Result<void> check_signature(const SignerRule& rule, const Message& message, const Asked& asked,
+                             const Signatures& answer, base::ByteView signature, Road road)
+{
+    if (rule.recovers && message.signers.empty())
+        return {}; // every signature yields some key
+    const auto key = TRY(signing_key(rule, message, asked, answer, signature));
+    const auto is_signer = [&](base::ByteView signer) {
+        return rule.has_address == nullptr ? base::equal(key, signer) : rule.has_address(key, signer);
+    };
+    if (!message.signers.empty() && std::ranges::none_of(message.signers, is_signer))
+        return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Qr ? " QR" : ""));
+    if (rule.recovers || key.empty() || key.size() == keldo_keys::ml_dsa_65_key_size)
+        return {};
+    const auto scheme = key.size() == 32 ? rule.scheme : rule.other_scheme;
+    const auto verified = keldo_keys::verify(scheme, key, message.bytes, signature);
     if (!verified)
-        return refuse(verified.error().message());
+        return refuse(std::string(verified.error()));
     return {};
 }
 
-// Readers of the answers' records.
-using Reader = keldo_wire::Result<Response> (*)(base::ByteView body);
-
-template<class Record>
-keldo_wire::Result<Response> signatures(base::ByteView body)
+Result<void> check_signatures(const SigningType& type, const Asked& asked, const Signatures& answer, Road road)
 {
-    auto record = TRY(Record::from_cbor(body));
-    Signatures answer;
-    answer.request_id = record.request_id;
-    if constexpr (requires { record.signatures; })
-        answer.signatures = std::move(record.signatures);
-    else
-        answer.signatures.push_back(base::copy(record.signature));
-    if constexpr (requires { base::ByteView(record.public_key); })
-        answer.public_key = base::copy(record.public_key);
-    else if constexpr (requires { record.public_key; })
-        answer.public_key = std::move(record.public_key);
-    return answer;
+    if (asked.request_id && answer.request_id != asked.request_id)
+        return refuse("response request id does not match");
+    if (answer.signatures.size() != asked.messages.size())
+        return refuse(fmt::format("response carries {} signatures where the request needs {}", answer.signatures.size(),
+                                  asked.messages.size()));
+    for (std::size_t i = 0; i < asked.messages.size(); ++i)
+        TRY(check_signature(type.signer, asked.messages[i], asked, answer, answer.signatures[i], road));
+    return {};
 }
 
-template<UrType::Member Type>
-keldo_wire::Result<Response> psbt(base::ByteView body)
+Result<void> check(const UrMessage& request, const UrMessage& response, Road road)
 {
-    return Psbt{TRY(urtypes::psbt_from_ur(Type, body))};
+    const auto* const type = signing_type(request.type);
+    const bool fits = type != nullptr && (response.type == type->answer.type ||
+                                          (type->post_quantum && response.type == type->post_quantum->type));
+    if (!fits && type != nullptr && !type->other_answer.empty())
+        return refuse(std::string(type->other_answer));
+    if (!fits)
+        return refuse(fmt::format("{} does not answer {}", response.type.as_str(), request.type.as_str()));
+
+    const auto answer = TRY(parse_response(response));
+    if (type->compare != nullptr)
+        return type->compare(request.body, answer);
+    if (request.type == UrType::ZcashPczt)
+        return {}; // not compared
+    return check_signatures(*type, TRY(type->read(request.body)), std::get<Signatures>(answer), road);
 }
-
-keldo_wire::Result<Response> pczt(base::ByteView body)
-{
-    return Pczt{TRY(urtypes::ZcashPczt::from_cbor(body)).pczt};
-}
-
-keldo_wire::Result<Response> hypercore(base::ByteView body)
-{
-    return TRY(keldo_wire::hypercore::response_from_cbor(body));
-}
-
-struct Readable {
-    UrType type;
-    Reader read;
-};
-
-constexpr Readable readable[] = {
-    {UrType::CryptoPsbt, psbt<UrType::CryptoPsbt>},
-    {UrType::Psbt, psbt<UrType::Psbt>},
-    {UrType::ZcashPczt, pczt},
-    {UrType::KeldoHypercoreSignature, hypercore},
-    {UrType::EthSignature, signatures<urtypes::EthSignature>},
-    {UrType::SolSignature, signatures<urtypes::SolSignature>},
-    {UrType::CosmosSignature, signatures<urtypes::CosmosSignature>},
-    {UrType::SuiSignature, signatures<urtypes::SuiSignature>},
-    {UrType::NearSignature, signatures<urtypes::NearSignature>},
-    {UrType::TronSignature, signatures<urtypes::TronSignature>},
-    {UrType::KeldoPqSignature, signatures<urtypes::PqSignature>},
-    {UrType::KeldoNearNep413Signature, signatures<urtypes::NearNep413Signature>},
-};
 
 // Describes each kind of answer that came under a type.
 struct Describe {
@@ -156,31 +126,48 @@ struct Describe {
 
 Result<void> check_response(const UrMessage& request, const UrMessage& response)
 {
-    if (request.type == UrType::KeldoHypercoreRequest)
-        return check_hypercore(request, response);
-    if (std::ranges::find(answers, Answer{request.type, response.type}) == std::end(answers))
-        return refuse(fmt::format("{} does not answer {}", response.type.as_str(), request.type.as_str()));
+    return check(request, response, Road::Session);
+}
 
-    const auto answer = TRY(parse_response(response));
-    const auto* const signed_apart = std::get_if<Signatures>(&answer);
-    if (signed_apart == nullptr)
-        return {};
-    const auto expected = TRY(expected_answer(request.type, request.body));
-    if (expected.request_id && signed_apart->request_id != expected.request_id)
-        return refuse("response request id does not match");
-    if (signed_apart->signatures.size() != expected.signatures)
-        return refuse(fmt::format("response carries {} signatures where the request needs {}",
-                                  signed_apart->signatures.size(), expected.signatures));
+Result<void> check_request(const UrMessage& request)
+{
+    TRY(validate_request(request.type, request.body));
+    const auto& type = *signing_type(request.type);
+    const auto unbound = type.compare == nullptr ? std::string() : TRY(type.read(request.body)).unbound;
+    if (!unbound.empty())
+        return std::unexpected(error::Payload{unbound});
     return {};
+}
+
+Result<void> check_qr_request(const UrMessage& request)
+{
+    TRY(validate_request(request.type, request.body));
+    const auto& type = *signing_type(request.type);
+    if (!type.by_qr)
+        return refuse("request has no supported bound QR response");
+    const auto asked = TRY(type.read(request.body));
+    if (type.compare == nullptr && !asked.request_id)
+        return refuse("QR request requires a request ID");
+    if (!asked.unbound.empty())
+        return refuse(asked.unbound);
+    return {};
+}
+
+Result<void> check_qr_response(const UrMessage& request, const UrMessage& response)
+{
+    TRY(check_qr_request(request));
+    if (response.type == UrType::KeldoPqSignature && signing_type(request.type)->post_quantum)
+        return refuse("unexpected QR response type");
+    return check(request, response, Road::Qr);
 }
 
 Result<Response> parse_response(const UrMessage& response)
 {
-    const auto* const row = std::ranges::find(readable, response.type, &Readable::type);
-    if (row == std::end(readable))
+    const auto* const type = answer_type(response.type);
+    if (type == nullptr)
         return std::unexpected(
             error::Payload{fmt::format("{} is not a response the coordinator accepts", response.type.as_str())});
-    return TRY(row->read(response.body));
+    return TRY(type->read(response.body));
 }
 
 Result<Description> describe(const UrMessage& response)

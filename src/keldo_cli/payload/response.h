@@ -33,8 +33,18 @@ using HyperCore = keldo_hypercore::SignedResponse;
 using Response = std::variant<Psbt, Pczt, Signatures, HyperCore>;
 
 // Succeeds only when the answer is of a kind that fits the request, names the request's identifier and carries as many
-// signatures as were asked for. A returned PSBT or PCZT is not compared with the one that was sent.
+// signatures as were asked for, each over exactly what was asked. Signatures have to be by the signer that the request
+// names; if it names nobody, the user has to know whose they are.
 Result<void> check_response(const UrMessage& request, const UrMessage& response);
+
+// Whether there can be an answer that `check_response` accepts. Ask before a request leaves: a document that can't be
+// read can't be compared with what comes back.
+Result<void> check_request(const UrMessage& request);
+
+// The same for an answer that comes as codes, which only the request itself can tie to it. Look at the request before
+// it is shown: some leave an answer nothing to be recognised by.
+Result<void> check_qr_request(const UrMessage& request);
+Result<void> check_qr_response(const UrMessage& request, const UrMessage& response);
 
 Result<Response> parse_response(const UrMessage& response);
 

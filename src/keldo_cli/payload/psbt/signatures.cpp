@@ -1,0 +1,293 @@
+#include "keldo_cli/payload/psbt/signatures.h"
+
+#include "base/result.h"
+#include "base/secp256k1.h"
+#include "keldo_cli/payload/compact_size.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <vector>
+
+namespace keldo_cli::payload::psbt
+{
+namespace
+{
+
+namespace secp256k1 = base::secp256k1;
+using base::Bytes;
+using base::Digest;
+
+constexpr std::size_t max_script = 10'000; // nobody can spend by a longer one
+
+constexpr std::unexpected malformed(std::string_view("an added PSBT signature is malformed"));
+constexpr std::unexpected stranger(std::string_view("an added PSBT signature is by a key that can't spend its input"));
+constexpr std::unexpected another(std::string_view("an added PSBT signature isn't for this transaction"));
+constexpr std::unexpected unknown(std::string_view("an input is signed of which the PSBT doesn't say what it spends"));
+constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
+
+// Bytes as a script pushes them.
+Bytes pushed(ByteView bytes)
+{
+    Bytes out{static_cast<std::uint8_t>(bytes.size())};
+    base::append(out, bytes);
+    return out;
+}
+
+bool contains(ByteView script, const Bytes& piece)
+{
+    return !std::ranges::search(script, piece).empty();
+}
+
+// The bytes that a script pushes, as far as it can be read.
+std::vector<ByteView> pushes(ByteView script)
+{
+    constexpr std::uint8_t longest = 0x4b, with_one_byte = 0x4c, with_two_bytes = 0x4d;
+    std::vector<ByteView> found;
+    base::Cursor rest(script);
+    while (const auto code = rest.take(1)) {
+        std::optional<std::uint64_t> size = code->front();
+        if (code->front() == with_one_byte)
+            size = rest.take_little_endian<std::uint8_t>();
+        else if (code->front() == with_two_bytes)
+            size = rest.take_little_endian<std::uint16_t>();
+        else if (code->front() > longest)
+            continue;
+        const auto bytes = size ? rest.take(*size) : std::nullopt;
+        if (!bytes)
+            break;
+        found.push_back(*bytes);
+    }
+    return found;
+}
+
+std::vector<ByteView> witness_items(ByteView witness)
+{
+    std::vector<ByteView> items;
+    base::Cursor rest(witness);
+    for (auto left = compact_size::take(rest).value_or(0); left > 0; --left) {
+        const auto item = compact_size::take_sized(rest);
+        if (!item)
+            break;
+        items.push_back(*item);
+    }
+    return items;
+}
+
+bool has_form(ByteView script, std::initializer_list<std::uint8_t> front, std::size_t size)
+{
+    return script.size() == size && std::ranges::equal(front, script.first(front.size()));
+}
+
+// The script that a key has to stand in to spend an output, and how it is hashed.
+struct Spending {
+    Bytes script;
+    bool witness = false;
+};
+
+std::optional<Spending> spending(const Map& input, ByteView spent)
+{
+    auto script = spent;
+    if (has_form(script, {0xa9, 20}, 23)) {
+        const auto redeem = input.find(input::redeem_script);
+        if (!redeem || !base::equal(base::hash160(*redeem), script.subspan(2, 20)))
+            return std::nullopt;
+        script = *redeem;
+    }
+    if (has_form(script, {0, 20}, 22)) {
+        Bytes code{0x76, 0xa9};
+        base::append(code, script.subspan(1));
+        code.insert(code.end(), {0x88, 0xac});
+        return Spending{std::move(code), true};
+    }
+    if (has_form(script, {0, 32}, 34)) {
+        const auto inner = input.find(input::witness_script);
+        if (!inner || inner->size() > max_script || !base::equal(base::sha256(*inner), script.subspan(2)))
+            return std::nullopt;
+        return Spending{base::copy(*inner), true};
+    }
+    return script.size() > max_script ? std::nullopt : std::optional(Spending{base::copy(script)});
+}
+
+bool is_taproot(ByteView script)
+{
+    return has_form(script, {0x51, 32}, 34);
+}
+
+// Whether the output that is spent allows a script, which the control block proves.
+bool allows(ByteView output_key, ByteView control, const Digest& leaf)
+{
+    if (control.size() < 33 || (control.size() - 33) % 32 != 0 || control.size() > 33 + 32 * 128)
+        return false;
+    auto node = leaf;
+    for (auto path = control.subspan(33); !path.empty(); path = path.subspan(32)) {
+        const auto other = base::to_array<32>(path);
+        Bytes pair;
+        base::append(pair, std::min(node, other));
+        base::append(pair, std::max(node, other));
+        node = tagged_hash("TapBranch", pair);
+    }
+    const auto internal_key = base::to_array<32>(control.subspan(1));
+    auto tweak = base::copy(internal_key);
+    base::append(tweak, node);
+    return secp256k1::is_moved(base::to_array<32>(output_key), (control[0] & 1) != 0, internal_key,
+                               tagged_hash("TapTweak", tweak));
+}
+
+Digest leaf_hash(std::uint8_t version, ByteView script)
+{
+    Bytes leaf{version};
+    compact_size::put_sized(leaf, script);
+    return tagged_hash("TapLeaf", leaf);
+}
+
+// A signature among the things that spend an input doesn't say whose it is.
+template<class Check>
+Checked<void> check_any(const std::vector<ByteView>& keys, Check check)
+{
+    Checked<void> checked = stranger;
+    for (const auto key : keys) {
+        checked = check(key);
+        if (checked)
+            break;
+    }
+    return checked;
+}
+
+std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializer_list<std::size_t> sizes)
+{
+    std::vector<ByteView> found;
+    std::ranges::copy_if(items, std::back_inserter(found),
+                         [&](ByteView item) { return std::ranges::find(sizes, item.size()) != sizes.end(); });
+    return found;
+}
+
+} // namespace
+
+Checked<void> InputSignatures::check(ByteView key, ByteView signature) const
+{
+    if (!digests_.spent(number_))
+        return unknown;
+    switch (key.front()) {
+    case input::partial_signature:
+        return check_ecdsa(key.subspan(1), signature);
+    case input::taproot_key_signature:
+        return check_key_path(signature);
+    default:
+        return check_script_path(key.subspan(1), signature);
+    }
+}
+
+Checked<void> InputSignatures::check_key_path(ByteView signature) const
+{
+    const auto script = digests_.spent(number_)->script;
+    if (!is_taproot(script))
+        return stranger;
+    return check_schnorr(script.subspan(2), signature, std::nullopt);
+}
+
+Checked<void> InputSignatures::check_type(std::uint8_t type, std::initializer_list<std::uint8_t> usual) const
+{
+    const auto declared = fields_.find(input::sighash_type);
+    const bool expected = declared ? declared->size() == 4 && base::read_little_endian<std::uint32_t>(*declared) == type
+                                   : std::ranges::find(usual, type) != usual.end();
+    const bool has_no_output = (type & 3) == sighash::single && number_ >= transaction_.outputs.size();
+    if (!expected || has_no_output)
+        return std::unexpected(std::string_view("an added PSBT signature doesn't cover what its input declares"));
+    return {};
+}
+
+Checked<void> InputSignatures::check_ecdsa(ByteView key, ByteView signature) const
+{
+    if (signature.empty())
+        return malformed;
+    const auto type = signature.back();
+    TRY(check_type(type, {sighash::all}));
+    const auto compact = secp256k1::parse_der_signature(signature.first(signature.size() - 1));
+    if (!compact)
+        return malformed;
+    const auto spend =
+        is_taproot(digests_.spent(number_)->script) ? std::nullopt : spending(fields_, digests_.spent(number_)->script);
+    if (!spend || !(contains(spend->script, pushed(key)) || contains(spend->script, pushed(base::hash160(key)))))
+        return stranger;
+    const auto digest =
+        spend->witness ? digests_.witness(number_, spend->script, type) : digests_.legacy(number_, spend->script, type);
+    if (!secp256k1::verify(*compact, digest, key))
+        return another;
+    return {};
+}
+
+Checked<void> InputSignatures::check_schnorr(ByteView key, ByteView signature, std::optional<Digest> leaf) const
+{
+    // The type is left out when it is the usual one.
+    const bool has_type = signature.size() == 65 && signature.back() != sighash::whole;
+    if (signature.size() != 64 && !has_type)
+        return malformed;
+    const auto type = has_type ? signature.back() : sighash::whole;
+    TRY(check_type(type, {sighash::whole, sighash::all}));
+    const auto digest = digests_.taproot(number_, type, leaf);
+    if (!digest)
+        return unknown;
+    if (!secp256k1::verify_schnorr(base::to_array<64>(signature), *digest, base::to_array<32>(key)))
+        return another;
+    return {};
+}
+
+Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView signature) const
+{
+    const auto spent = digests_.spent(number_)->script;
+    for (const auto& [key, value] : fields_) {
+        if (key.front() != input::taproot_leaf_script || value.empty())
+            continue;
+        const auto script = value.first(value.size() - 1);
+        const auto leaf = leaf_hash(value.back(), script);
+        if (key_and_leaf.size() == 64 && base::equal(key_and_leaf.last(32), leaf) && is_taproot(spent) &&
+            allows(spent.subspan(2), key.subspan(1), leaf) && contains(script, pushed(key_and_leaf.first(32))))
+            return check_schnorr(key_and_leaf.first(32), signature, leaf);
+    }
+    return stranger;
+}
+
+Checked<void> InputSignatures::check_final(const Map& answer) const
+{
+    constexpr std::size_t most_checks = 400; // twenty signatures by twenty keys, the most that a script can ask for
+    const auto& spent = digests_.spent(number_);
+    if (!spent)
+        return unknown;
+    auto items = witness_items(answer.find(input::final_witness).value_or(ByteView()));
+    if (is_taproot(spent->script) && items.size() == 1)
+        return check_key_path(items.front());
+
+    std::vector<ByteView> keys, signatures;
+    Digest leaf{};
+    if (is_taproot(spent->script)) {
+        if (items.size() < 2)
+            return nothing;
+        const auto script = items[items.size() - 2];
+        leaf = leaf_hash(items.back().empty() ? 0 : items.back().front() & 0xfe, script);
+        items.resize(items.size() - 2);
+        keys = of_size(pushes(script), {32});
+        signatures = of_size(items, {64, 65});
+    } else {
+        std::ranges::copy(pushes(answer.find(input::final_script).value_or(ByteView())), std::back_inserter(items));
+        const auto spend = spending(fields_, spent->script);
+        std::ranges::copy(pushes(spend ? ByteView(spend->script) : ByteView()), std::back_inserter(items));
+        keys = of_size(items, {33, 65});
+        std::ranges::copy_if(items, std::back_inserter(signatures), [](ByteView item) {
+            return !item.empty() && secp256k1::parse_der_signature(item.first(item.size() - 1));
+        });
+    }
+    if (signatures.empty() || signatures.size() * keys.size() > most_checks)
+        return nothing;
+    for (const auto signature : signatures)
+        TRY(check_any(keys, [&](ByteView key) {
+            if (!is_taproot(spent->script))
+                return check_ecdsa(key, signature);
+            auto key_and_leaf = base::copy(key);
+            base::append(key_and_leaf, leaf);
+            return check_script_path(key_and_leaf, signature);
+        }));
+    return {};
+}
+
+} // namespace keldo_cli::payload::psbt

@@ -1,0 +1,346 @@
+#include "keldo_cli/payload/signing_type.h"
+
+#include "base/bech32.h"
+#include "base/text.h"
+#include "keldo_cli/payload/psbt/binding.h"
+#include "keldo_cli/payload/psbt/document.h"
+#include "keldo_wire/hypercore.h"
+#include "keldo_wire/urtypes/cosmos.h"
+#include "keldo_wire/urtypes/ethereum.h"
+#include "keldo_wire/urtypes/near.h"
+#include "keldo_wire/urtypes/post_quantum.h"
+#include "keldo_wire/urtypes/psbt.h"
+#include "keldo_wire/urtypes/solana.h"
+#include "keldo_wire/urtypes/sui.h"
+#include "keldo_wire/urtypes/tron.h"
+#include "keldo_wire/urtypes/zcash.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace keldo_cli::payload
+{
+namespace
+{
+
+namespace urtypes = keldo_wire::urtypes;
+using base::ByteView;
+using keldo_keys::Scheme;
+
+// What each record asks for.
+
+Asked asked(urtypes::EthSignRequest&& request)
+{
+    using urtypes::EthDataType;
+    constexpr std::uint64_t last_legacy_chain = 109; // beyond it, the signature's last number doesn't fit its byte
+    Asked out{.request_id = request.request_id};
+    const auto chain_id = request.chain_id.value_or(1);
+    if (!request.address)
+        out.unbound = "Ethereum QR signing requires an original signer address";
+    else if (request.data_type == EthDataType::Reserved)
+        out.unbound = "personal message QR signing is unavailable";
+    else if (request.data_type == EthDataType::TypedData)
+        out.unbound = "typed data can't be checked by this build yet";
+    else if (request.data_type == EthDataType::LegacyTransaction && chain_id > last_legacy_chain)
+        out.unbound = "number too large to fit in target type";
+
+    auto& message = out.messages.emplace_back(base::copy(base::keccak256(request.sign_data)));
+    if (out.unbound.empty())
+        message.signers.push_back(base::copy(*request.address));
+    out.recovery_base = request.data_type == EthDataType::LegacyTransaction
+                            ? static_cast<std::uint8_t>(2 * chain_id + 35)
+                        : request.data_type == EthDataType::TypedData ? std::uint8_t{27}
+                                                                      : std::uint8_t{0};
+    return out;
+}
+
+Asked asked(urtypes::SolSignRequest&& request)
+{
+    Asked out{.request_id = request.request_id};
+    if (!request.address || request.address->size() != 32)
+        out.unbound = "Solana QR signing requires an original signer public key";
+    auto& message = out.messages.emplace_back(std::move(request.sign_data));
+    if (request.address)
+        message.signers.push_back(*std::move(request.address));
+    return out;
+}
+
+Asked asked(urtypes::CosmosSignRequest&& request)
+{
+    Asked out{.request_id = request.request_id};
+    auto& message = out.messages.emplace_back(std::move(request.sign_data));
+    for (const auto& address : request.addresses.value_or(std::vector<std::string>()))
+        message.signers.push_back(base::copy(base::bytes_of(address)));
+    if (request.derivation_paths.size() != 1 || message.signers.size() != 1 ||
+        !request.addresses->front().contains('1'))
+        out.unbound = "Cosmos QR signing requires one original signer address";
+    return out;
+}
+
+Asked asked(urtypes::SuiSignRequest&& request)
+{
+    constexpr base::ByteArray<3> transaction_intent{};
+    Asked out{.request_id = request.request_id};
+    auto& message = out.messages.emplace_back(base::blake2b(32, {}, request.sign_data));
+    if (request.addresses)
+        message.signers = *std::move(request.addresses);
+    if (request.derivation_paths.size() != 1 || message.signers.size() != 1 || message.signers.front().size() != 32)
+        out.unbound = "Sui QR signing requires one original signer address";
+    else if (!base::text_of(request.sign_data).starts_with(base::text_of(transaction_intent)))
+        out.unbound = "unsupported Sui intent";
+    return out;
+}
+
+Asked asked(urtypes::TronSignRequest&& request)
+{
+    Asked out{.request_id = request.request_id};
+    auto& message = out.messages.emplace_back(base::copy(base::sha256(request.sign_data)));
+    if (request.address && request.data_type == 1) // what the others have signed is the phone's own matter
+        message.signers.push_back(*std::move(request.address));
+    return out;
+}
+
+// The key that a NEAR transaction says it is signed with; nothing for bytes that are no transaction.
+std::optional<base::Bytes> near_signer(ByteView transaction)
+{
+    constexpr std::size_t key_sizes[] = {32, 64, keldo_keys::ml_dsa_65_key_size};
+    base::Cursor rest(transaction);
+    // The first byte of a version, where the signer's length would have its second one.
+    if (transaction.size() > 1 && transaction[1] != 0 && rest.take(1)->front() != 1)
+        return std::nullopt;
+    const auto length = rest.take_little_endian<std::uint32_t>();
+    if (!length || *length > 64 || !rest.take(*length))
+        return std::nullopt;
+    const auto kind = rest.take(1);
+    const auto key = kind && kind->front() < std::size(key_sizes) ? rest.take(key_sizes[kind->front()]) : std::nullopt;
+    return key ? std::optional(base::copy(*key)) : std::nullopt;
+}
+
+Asked asked(urtypes::NearSignRequest&& request)
+{
+    Asked out{.request_id = request.request_id};
+    const auto add = [&](ByteView transaction) {
+        auto& message = out.messages.emplace_back(base::copy(base::sha256(transaction)));
+        if (auto signer = near_signer(transaction))
+            message.signers.push_back(*std::move(signer));
+    };
+    if (const auto* const single = std::get_if<urtypes::NearSignData::Single>(&request.sign_data))
+        add(*single);
+    else
+        std::ranges::for_each(std::get<urtypes::NearSignData::List>(request.sign_data), add);
+    return out;
+}
+
+void put_borsh(base::Bytes& out, std::string_view text)
+{
+    base::append(out, base::little_endian(static_cast<std::uint32_t>(text.size())));
+    base::append(out, base::bytes_of(text));
+}
+
+Asked asked(urtypes::NearNep413Request&& request)
+{
+    constexpr std::uint32_t tag = (std::uint32_t{1} << 31) + 413;
+    auto message = base::copy(base::little_endian(tag));
+    put_borsh(message, request.message);
+    base::append(message, request.nonce);
+    put_borsh(message, request.recipient);
+    message.push_back(request.callback_url.has_value());
+    if (request.callback_url)
+        put_borsh(message, *request.callback_url);
+    Asked out{.request_id = request.request_id};
+    out.messages.emplace_back(base::copy(base::sha256(message)));
+    return out;
+}
+
+template<class Record>
+keldo_wire::Result<Asked> read(ByteView body)
+{
+    return asked(TRY(Record::from_cbor(body)));
+}
+
+template<UrType::Member Type>
+keldo_wire::Result<Asked> read_psbt(ByteView body)
+{
+    const auto bytes = TRY(urtypes::psbt_from_ur(Type, body));
+    const auto document = psbt::Document::read(bytes);
+    return Asked{.unbound = std::string(document ? "" : document.error())};
+}
+
+keldo_wire::Result<Asked> read_pczt(ByteView body)
+{
+    TRY(urtypes::ZcashPczt::from_cbor(body));
+    return Asked{};
+}
+
+keldo_wire::Result<Asked> read_hypercore(ByteView body)
+{
+    TRY(keldo_wire::hypercore::request_from_cbor(body));
+    return Asked{};
+}
+
+// Whether a key is behind an address.
+
+bool has_ethereum_address(ByteView key, ByteView address)
+{
+    return base::equal(base::secp256k1::ethereum_address(base::to_array<65>(key)), address);
+}
+
+// The same twenty bytes, with or without the number of the network before them.
+bool has_tron_address(ByteView key, ByteView address)
+{
+    const bool with_network = address.size() == 21 && address.front() == 0x41;
+    return has_ethereum_address(key, address.subspan(with_network ? 1 : 0));
+}
+
+bool has_cosmos_address(ByteView key, ByteView address)
+{
+    const auto text = base::text_of(address);
+    const auto hash =
+        key.size() == keldo_keys::ml_dsa_65_key_size ? base::to_array<20>(base::sha256(key)) : base::hash160(key);
+    const std::string prefix(text.substr(0, text.rfind('1')));
+    return text == base::bech32({prefix, base::to_five_bits(hash), base::Bech32Checksum::Bech32});
+}
+
+bool has_sui_address(ByteView key, ByteView address)
+{
+    base::Bytes input{static_cast<std::uint8_t>(key.size() == 32 ? 0 : 2)};
+    base::append(input, key);
+    return base::equal(base::blake2b(32, {}, input), address);
+}
+
+// Readers of the answers' records.
+
+template<class Record>
+keldo_wire::Result<Response> signatures(ByteView body)
+{
+    auto record = TRY(Record::from_cbor(body));
+    Signatures answer;
+    answer.request_id = record.request_id;
+    if constexpr (requires { record.signatures; })
+        answer.signatures = std::move(record.signatures);
+    else
+        answer.signatures.push_back(base::copy(record.signature));
+    if constexpr (requires { ByteView(record.public_key); })
+        answer.public_key = base::copy(record.public_key);
+    else if constexpr (requires { record.public_key; })
+        answer.public_key = std::move(record.public_key);
+    return answer;
+}
+
+template<UrType::Member Type>
+keldo_wire::Result<Response> returned_psbt(ByteView body)
+{
+    return Psbt{TRY(urtypes::psbt_from_ur(Type, body))};
+}
+
+keldo_wire::Result<Response> returned_pczt(ByteView body)
+{
+    return Pczt{TRY(urtypes::ZcashPczt::from_cbor(body)).pczt};
+}
+
+keldo_wire::Result<Response> hypercore(ByteView body)
+{
+    return TRY(keldo_wire::hypercore::response_from_cbor(body));
+}
+
+// Whether a whole document is what was asked for.
+
+Result<void> checked(std::expected<void, std::string_view> answer)
+{
+    if (!answer)
+        return std::unexpected(error::Protocol{std::string(answer.error())});
+    return {};
+}
+
+template<UrType::Member Type>
+Result<void> compare_psbt(ByteView request, const Response& answer)
+{
+    return checked(psbt::check_answer(TRY(urtypes::psbt_from_ur(Type, request)), std::get<Psbt>(answer).bytes));
+}
+
+Result<void> verify_hypercore(ByteView request, const Response& answer)
+{
+    const auto asked = TRY(keldo_wire::hypercore::request_from_cbor(request));
+    const auto verified = asked.verify_response(std::get<HyperCore>(answer));
+    if (!verified)
+        return std::unexpected(error::Protocol{verified.error().message()});
+    return {};
+}
+
+constexpr AnswerType post_quantum = {UrType::KeldoPqSignature, signatures<urtypes::PqSignature>};
+
+constexpr SigningType rows[] = {
+    {.request = UrType::CryptoPsbt,
+     .answer = {UrType::CryptoPsbt, returned_psbt<UrType::CryptoPsbt>},
+     .by_qr = true,
+     .read = read_psbt<UrType::CryptoPsbt>,
+     .compare = compare_psbt<UrType::CryptoPsbt>},
+    {.request = UrType::Psbt,
+     .answer = {UrType::Psbt, returned_psbt<UrType::Psbt>},
+     .by_qr = true,
+     .read = read_psbt<UrType::Psbt>,
+     .compare = compare_psbt<UrType::Psbt>},
+    {.request = UrType::ZcashPczt, .answer = {UrType::ZcashPczt, returned_pczt}, .by_qr = true, .read = read_pczt},
+    {.request = UrType::KeldoHypercoreRequest,
+     .answer = {UrType::KeldoHypercoreSignature, hypercore},
+     .by_qr = true,
+     .read = read_hypercore,
+     .compare = verify_hypercore,
+     .other_answer = "expected HyperCore signature"},
+    {.request = UrType::EthSignRequest,
+     .answer = {UrType::EthSignature, signatures<urtypes::EthSignature>},
+     .by_qr = true,
+     .read = read<urtypes::EthSignRequest>,
+     .signer = {.chain = "Ethereum", .recovers = true, .has_address = has_ethereum_address}},
+    {.request = UrType::SolSignRequest,
+     .answer = {UrType::SolSignature, signatures<urtypes::SolSignature>},
+     .by_qr = true,
+     .read = read<urtypes::SolSignRequest>,
+     .signer = {.chain = "Solana", .scheme = Scheme::Ed25519}},
+    {.request = UrType::CosmosSignRequest,
+     .answer = {UrType::CosmosSignature, signatures<urtypes::CosmosSignature>},
+     .post_quantum = post_quantum,
+     .by_qr = true,
+     .read = read<urtypes::CosmosSignRequest>,
+     .signer = {.chain = "Cosmos", .scheme = Scheme::Secp256k1, .has_address = has_cosmos_address}},
+    {.request = UrType::SuiSignRequest,
+     .answer = {UrType::SuiSignature, signatures<urtypes::SuiSignature>},
+     .by_qr = true,
+     .read = read<urtypes::SuiSignRequest>,
+     .signer =
+         {.chain = "Sui", .scheme = Scheme::Ed25519, .other_scheme = Scheme::P256, .has_address = has_sui_address}},
+    {.request = UrType::NearSignRequest,
+     .answer = {UrType::NearSignature, signatures<urtypes::NearSignature>},
+     .post_quantum = post_quantum,
+     .read = read<urtypes::NearSignRequest>,
+     .signer = {.chain = "NEAR", .scheme = Scheme::Ed25519}},
+    {.request = UrType::KeldoNearNep413Request,
+     .answer = {UrType::KeldoNearNep413Signature, signatures<urtypes::NearNep413Signature>},
+     .read = read<urtypes::NearNep413Request>,
+     .signer = {.chain = "NEAR", .scheme = Scheme::Ed25519}},
+    {.request = UrType::TronSignRequest,
+     .answer = {UrType::TronSignature, signatures<urtypes::TronSignature>},
+     .read = read<urtypes::TronSignRequest>,
+     .signer = {.chain = "Tron", .recovers = true, .has_address = has_tron_address}},
+};
+
+} // namespace
+
+const SigningType* signing_type(UrType request)
+{
+    const auto* const row = std::ranges::find(rows, request, &SigningType::request);
+    return row == std::end(rows) ? nullptr : row;
+}
+
+const AnswerType* answer_type(UrType answer)
+{
+    for (const auto& row : rows) {
+        if (row.answer.type == answer)
+            return &row.answer;
+        if (row.post_quantum && row.post_quantum->type == answer)
+            return &*row.post_quantum;
+    }
+    return nullptr;
+}
+
+} // namespace keldo_cli::payload
