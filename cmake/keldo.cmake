@@ -68,3 +68,30 @@ __asm__(".pushsection .rodata\n.global data_@name@\ndata_@name@:\n.incbin \"@pat
         target_sources(${library} PRIVATE ${folder}/${name}.cpp)
     endforeach()
 endfunction()
+
+# keldo_data_folder(LIBRARY FOLDER): the same for all JSON documents of a folder of data/. "data/FOLDER.h" declares
+# data::FOLDER, their names and texts.
+function(keldo_data_folder library folder)
+    file(GLOB files CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/data ${CMAKE_SOURCE_DIR}/data/${folder}/*.json)
+    keldo_data(${library} ${files})
+    foreach(file IN LISTS files)
+        cmake_path(GET file STEM name)
+        string(APPEND includes "#include \"data/${name}.h\"\n")
+        string(APPEND rows "    {\"${name}\", ${name}},\n")
+    endforeach()
+    file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/embedded/data/${folder}.h @ONLY CONTENT [[
+#pragma once
+
+@includes@
+#include <string_view>
+
+namespace data
+{
+inline constexpr struct {
+    std::string_view name;
+    std::string_view text;
+} @folder@[] = {
+@rows@};
+}
+]])
+endfunction()

@@ -1,6 +1,16 @@
 #include "quorvant/metadata_signing.h"
 
-#include <string_view>
+#include "base/log.h"
+#include "base/result.h"
+#include "base/secp256k1.h"
+#include "base/text.h"
+#include "quorvant/encodings.h"
+
+#include <cstdlib>
+#include <ranges>
+
+#include <fmt/format.h>
+#include <sodium.h>
 
 namespace quorvant
 {
@@ -20,7 +30,103 @@ base::Digest token_metadata_prehash(std::string_view scope, base::ByteView first
     return metadata_signing_prehash_v1(base::bytes_of(scope), near_token_metadata_scope(first, second), payload);
 }
 
+using Checked = std::expected<base::Bytes, std::string>;
+
+Checked read_hex(std::string_view text, std::string_view refusal)
+{
+    auto bytes = encodings::decode_hex(text);
+    if (!bytes)
+        return std::unexpected(fmt::format("{}: {}", refusal, bytes.error().message()));
+    return *std::move(bytes);
+}
+
+Checked read_hex_array(std::string_view text, std::size_t size, std::string_view refusal)
+{
+    using encodings::DecodeHexArrayError;
+    auto bytes = encodings::decode_hex(text);
+    if (bytes && bytes->size() == size)
+        return *std::move(bytes);
+    const auto error = bytes ? DecodeHexArrayError{encodings::WrongLength{size, bytes->size()}}
+                             : DecodeHexArrayError{bytes.error()};
+    return std::unexpected(fmt::format("{} {}", refusal, error.message()));
+}
+
+// Whether the bytes have the form of a point, on the curve or not.
+bool is_point(base::ByteView key)
+{
+    return (key.size() == 33 && (key[0] == 2 || key[0] == 3)) || (key.size() == 65 && key[0] == 4);
+}
+
+Checked verify_ed25519(const SignatureMetadata& signature, std::string_view key_text, const base::Digest& prehash)
+{
+    const auto bytes = TRY(read_hex_array(signature.value, 64, "Invalid signature"));
+    auto key = TRY(parse_signer_key(SignatureAlgorithm::Ed25519, key_text));
+    if (crypto_sign_verify_detached(bytes.data(), prehash.data(), prehash.size(), key.data()) != 0)
+        return std::unexpected("Signature verification failed: not made by this key");
+    return key;
+}
+
+Checked verify_secp256k1(const SignatureMetadata& signature, std::string_view key_text, const base::Digest& prehash)
+{
+    const auto der = TRY(read_hex(signature.value, "Invalid signature hex"));
+    const auto compact = base::secp256k1::parse_der_signature(der);
+    if (!compact)
+        return std::unexpected("Invalid DER signature: malformed");
+    auto key = TRY(parse_signer_key(SignatureAlgorithm::Secp256k1, key_text));
+    if (!base::secp256k1::verify(*compact, prehash, key))
+        return std::unexpected("Signature verification failed: not made by this key");
+    return key;
+}
+
 } // namespace
+
+std::string_view name(SignatureAlgorithm algorithm)
+{
+    return algorithm == SignatureAlgorithm::Ed25519 ? "ed25519" : "secp256k1";
+}
+
+std::expected<base::Bytes, std::string> parse_signer_key(SignatureAlgorithm algorithm, std::string_view key)
+{
+    if (algorithm == SignatureAlgorithm::Ed25519) {
+        auto bytes = TRY(read_hex_array(key, 32, "Invalid public key"));
+        if (crypto_core_ed25519_is_valid_point(bytes.data()) != 1)
+            return std::unexpected("Invalid public key: not a point of the curve");
+        return bytes;
+    }
+    const auto point = TRY(read_hex(key, "Invalid public key hex"));
+    if (!is_point(point))
+        return std::unexpected("Invalid public key point: malformed");
+    const auto parsed = base::secp256k1::parse_public_key(point);
+    if (!parsed)
+        return std::unexpected("Invalid verifying key: not on the curve");
+    return base::copy(*parsed);
+}
+
+std::vector<base::Bytes> signer_keys_of_environment(SignatureAlgorithm algorithm, const char* variable)
+{
+    std::vector<base::Bytes> keys;
+    const char* const list = std::getenv(variable);
+    for (const auto piece : std::views::split(std::string_view(list != nullptr ? list : ""), ',')) {
+        const auto text = base::trim(std::string_view(piece));
+        if (text.empty())
+            continue;
+        if (auto key = parse_signer_key(algorithm, text))
+            keys.push_back(*std::move(key));
+        else
+            base::log::write(base::log::Level::Warn, fmt::format("Ignoring invalid pubkey in {}", variable));
+    }
+    return keys;
+}
+
+std::expected<base::Bytes, std::string> verify_signer(SignatureAlgorithm algorithm, const SignatureMetadata& signature,
+                                                      const base::Digest& prehash)
+{
+    const auto key = signature.find("public_key");
+    if (!key)
+        return std::unexpected("Missing public_key");
+    return algorithm == SignatureAlgorithm::Ed25519 ? verify_ed25519(signature, *key, prehash)
+                                                    : verify_secp256k1(signature, *key, prehash);
+}
 
 base::Digest metadata_signing_prehash_v1(base::ByteView scope, base::ByteView context, base::ByteView payload)
 {

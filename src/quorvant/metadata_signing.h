@@ -2,12 +2,16 @@
 
 #include "base/bytes.h"
 #include "base/hash.h"
+#include "quorvant/chain_metadata.h"
 
 #include <cstdint>
+#include <expected>
 #include <set>
+#include <string>
+#include <string_view>
+#include <vector>
 
-// What a signature over chain metadata covers: a scope, what the metadata describes, and the metadata itself. Verifying
-// is the callers' business, because each chain has its own keys.
+// What a signature over chain metadata covers: a scope, what the metadata describes, and the metadata itself.
 namespace quorvant
 {
 
@@ -22,6 +26,21 @@ base::Bytes near_token_metadata_scope(base::ByteView first, base::ByteView secon
 base::Digest near_token_metadata_prehash(base::ByteView first, base::ByteView second, base::ByteView payload);
 base::Digest solana_token_metadata_prehash(base::ByteView first, base::ByteView second, base::ByteView payload);
 base::Digest ethereum_token_metadata_prehash(base::ByteView first, base::ByteView second, base::ByteView payload);
+
+enum class SignatureAlgorithm : std::uint8_t { Ed25519, Secp256k1 };
+
+std::string_view name(SignatureAlgorithm algorithm);
+
+// A signer's key in hex: 32 bytes, or of secp256k1 the uncompressed point, whichever form was given. Or why it is none.
+std::expected<base::Bytes, std::string> parse_signer_key(SignatureAlgorithm algorithm, std::string_view key);
+
+// The keys that an environment variable lists, separated by commas. What is none is left out with a warning.
+std::vector<base::Bytes> signer_keys_of_environment(SignatureAlgorithm algorithm, const char* variable);
+
+// The key that the metadata was signed with, or why the signature doesn't hold. Whether the key may sign is up to the
+// caller.
+std::expected<base::Bytes, std::string> verify_signer(SignatureAlgorithm algorithm, const SignatureMetadata& signature,
+                                                      const base::Digest& prehash);
 
 // The public keys, in their raw encoding, whose signatures make metadata trusted.
 class SignerAllowlist

@@ -2,8 +2,6 @@
 
 #include "base/log.h"
 #include "base/result.h"
-#include "base/secp256k1.h"
-#include "quorvant/encodings.h"
 
 #include <utility>
 #include <variant>
@@ -17,7 +15,6 @@ namespace
 
 using quorvant::Abi;
 using quorvant::SignerAllowlist;
-using quorvant::encodings::decode_hex;
 
 constexpr std::size_t max_abi_bytes = 1'048'576;
 
@@ -31,20 +28,6 @@ std::string policy_note(const SignerAllowlist& signers)
     if (signers.size() == 0)
         return ": no authorized signers configured (empty allowlist)";
     return fmt::format(" ({} authorized signer(s))", signers.size());
-}
-
-// Whether the bytes have the form of a point, on the curve or not.
-bool is_point(base::ByteView key)
-{
-    return (key.size() == 33 && (key[0] == 2 || key[0] == 3)) || (key.size() == 65 && key[0] == 4);
-}
-
-std::expected<base::Bytes, std::string> read_hex(std::string_view text, std::string_view refusal)
-{
-    auto bytes = decode_hex(text);
-    if (!bytes)
-        return std::unexpected(fmt::format("{}: {}", refusal, bytes.error().message()));
-    return *std::move(bytes);
 }
 
 std::expected<void, std::string> check_provenance(const Abi& abi, std::uint64_t chain_id, const Address& address,
@@ -147,25 +130,9 @@ std::expected<void, std::string> validate_abi_signature(const quorvant::Signatur
         return std::unexpected("Missing algorithm");
     if (*algorithm != "secp256k1")
         return std::unexpected(fmt::format("Unsupported algorithm: {}. Only secp256k1 is supported.", *algorithm));
-    const auto key_text = signature.find("public_key");
-    if (!key_text)
-        return std::unexpected("Missing public_key");
-
-    const auto der = TRY(read_hex(signature.value, "Invalid signature hex"));
-    const auto compact = base::secp256k1::parse_der_signature(der);
-    if (!compact)
-        return std::unexpected("Invalid DER signature: malformed");
-    const auto point = TRY(read_hex(*key_text, "Invalid public key hex"));
-    if (!is_point(point))
-        return std::unexpected("Invalid public key point: malformed");
-    const auto key = base::secp256k1::parse_public_key(point);
-    if (!key)
-        return std::unexpected("Invalid verifying key: not on the curve");
-
     const auto prehash = quorvant::ethereum_metadata_prehash(chain_id, address, base::bytes_of(abi));
-    if (!base::secp256k1::verify(*compact, prehash, *key))
-        return std::unexpected("Signature verification failed: not made by this key");
-    if (signers && !signers->contains(*key))
+    const auto key = TRY(quorvant::verify_signer(quorvant::SignatureAlgorithm::Secp256k1, signature, prehash));
+    if (signers && !signers->contains(key))
         return std::unexpected("signer not in allowlist");
     return {};
 }

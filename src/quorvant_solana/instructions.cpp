@@ -1,0 +1,125 @@
+#include "quorvant_solana/instructions.h"
+
+#include "quorvant/field_builders.h"
+#include "quorvant_solana/tokens.h"
+#include "trenvik/parser.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include <fmt/format.h>
+
+namespace quorvant_solana
+{
+namespace
+{
+
+// What each of the 256 indexes stands for that an instruction can hold.
+class Accounts
+{
+public:
+    explicit Accounts(const trenvik::Message& message)
+    {
+        const auto resolved = trenvik::resolve_accounts(message);
+        texts_.reserve(256);
+        for (std::size_t i = 0; i < 256; ++i) {
+            Account account;
+            texts_.push_back(fmt::format("unresolved({})", i));
+            if (i < message.account_keys.size()) {
+                const auto& known = std::get<trenvik::SolanaAccount>(resolved[i]);
+                texts_.back() = known.account_key;
+                account = {{}, &message.account_keys[i], known.signer, known.writable};
+            } else if (i < resolved.size()) {
+                const auto& entry = std::get<trenvik::SolanaSingleAddressTableLookup>(resolved[i]);
+                texts_.back() += fmt::format(": entry {} of lookup table {}", entry.index, entry.address_table_key);
+                account.is_writable = entry.writable;
+            }
+            account.text = texts_.back();
+            accounts_.push_back(account);
+        }
+    }
+
+    const Account& operator[](std::uint8_t index) const { return accounts_[index]; }
+
+private:
+    std::vector<std::string> texts_;
+    std::vector<Account> accounts_;
+};
+
+// Collects what the instructions say about the transaction as a whole.
+class SummaryAccumulator
+{
+public:
+    void add(Shown& shown)
+    {
+        take(compute_unit_limit_, shown.compute_budget.unit_limit);
+        take(compute_unit_price_, shown.compute_budget.unit_price);
+        if (shown.summary)
+            summaries_.push_back(*std::move(shown.summary));
+        else if (!shown.is_infrastructure)
+            unsummarised_ = true;
+    }
+
+    std::optional<TransactionSummary> finish()
+    {
+        if (unsummarised_ || duplicate_budget_ || summaries_.size() != 1)
+            return std::nullopt;
+        return std::move(summaries_.front());
+    }
+
+    std::optional<quorvant::SignablePayloadField> priority_fee() const
+    {
+        constexpr std::uint64_t most_units = 1'400'000; // of a transaction, whatever limit it sets
+        if (compute_unit_price_.value_or(0) == 0)
+            return std::nullopt;
+        const auto units = std::min(compute_unit_limit_.value_or(most_units), most_units);
+        const auto lamports = (base::U128{*compute_unit_price_} * units + 999'999) / 1'000'000;
+        const auto fee =
+            static_cast<std::uint64_t>(std::min<base::U128>(lamports, std::numeric_limits<std::uint64_t>::max()));
+        return *quorvant::field_builders::create_amount_field(
+            compute_unit_limit_ ? "Priority fee" : "Maximum priority fee", format_token_amount(fee, 9), "SOL");
+    }
+
+private:
+    void take(std::optional<std::uint64_t>& kept, std::optional<std::uint64_t> value)
+    {
+        duplicate_budget_ |= kept && value;
+        kept = value ? value : kept;
+    }
+
+    std::optional<std::uint64_t> compute_unit_price_;
+    std::optional<std::uint64_t> compute_unit_limit_;
+    bool duplicate_budget_ = false;
+    std::vector<TransactionSummary> summaries_;
+    bool unsummarised_ = false;
+};
+
+} // namespace
+
+DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
+                                        const IdlRegistry* idls)
+{
+    const Accounts accounts(message);
+    SummaryAccumulator accumulator;
+    DecodedInstructions decoded;
+    std::vector<Account> own;
+    for (std::size_t i = 0; i < message.instructions.size(); ++i) {
+        const auto& compiled = message.instructions[i];
+        own.clear();
+        for (const auto index : compiled.accounts)
+            own.push_back(accounts[index]);
+        Instruction instruction{accounts[compiled.program_index], own, compiled.data, i, 0, accounts[0].text, idls};
+        instruction.siblings = message.instructions;
+        if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
+            instruction.confidential_transfer_hint = hint->second;
+        auto shown = show(instruction);
+        accumulator.add(shown);
+        decoded.fields.push_back(frame(instruction, std::move(shown)));
+    }
+    decoded.summary = accumulator.finish();
+    decoded.priority_fee = accumulator.priority_fee();
+    return decoded;
+}
+
+} // namespace quorvant_solana

@@ -1,0 +1,82 @@
+#include "quorvant_solana/preset.h"
+
+#include "base/hex.h"
+#include "quorvant/field_builders.h"
+#include "quorvant_solana/presets.h"
+#include "quorvant_solana/programs.h"
+
+#include <utility>
+
+#include <fmt/format.h>
+
+namespace quorvant_solana
+{
+
+using namespace quorvant::field_builders;
+using quorvant::Completeness;
+
+std::string Instruction::account(std::size_t position) const
+{
+    return position < accounts.size() ? std::string(accounts[position].text)
+                                      : fmt::format("unresolved(oob:{})", position);
+}
+
+quorvant::AnnotatedPayloadField create_account_field(std::string_view label, const Instruction& instruction,
+                                                     std::size_t position)
+{
+    auto field = create_text_field(label, instruction.account(position));
+    const bool is_known = position < instruction.accounts.size() && instruction.accounts[position].address != nullptr;
+    return is_known ? field : marked(Completeness::Partial, std::move(field));
+}
+
+std::string list_accounts(const Instruction& instruction)
+{
+    if (instruction.accounts.empty())
+        return "(none)";
+    std::string lines;
+    for (std::size_t i = 0; i < instruction.accounts.size(); ++i)
+        lines.append(i == 0 ? "" : "\n")
+            .append(std::to_string(i + 1))
+            .append(": ")
+            .append(instruction.accounts[i].text);
+    return lines;
+}
+
+Shown undecoded(const Instruction& instruction, std::string title, std::string_view reason)
+{
+    Shown shown{std::move(title), {}, {}};
+    shown.is_undecoded = true;
+    shown.condensed.push_back(create_text_field("Program", instruction.program.text));
+    shown.expanded.push_back(create_text_field("Program ID", instruction.program.text));
+    if (!reason.empty())
+        shown.expanded.push_back(create_text_field("Reason", reason));
+    shown.expanded.push_back(create_text_field("Accounts", list_accounts(instruction)));
+    shown.expanded.push_back(create_text_field("Instruction Data", base::hex(instruction.data)));
+    return shown;
+}
+
+quorvant::AnnotatedPayloadField frame(const Instruction& instruction, Shown shown)
+{
+    auto fallback_text = shown.fallback_text ? *std::move(shown.fallback_text)
+                                             : fmt::format("Program ID: {}\nData: {}", instruction.program.text,
+                                                           base::hex(instruction.data));
+    quorvant::SignablePayloadFieldPreviewLayout preview{std::move(shown.title),
+                                                        std::move(shown.subtitle),
+                                                        {{std::move(shown.condensed)}},
+                                                        {{std::move(shown.expanded)}}};
+    auto field = create_preview_layout_field(fmt::format("Instruction {}", instruction.index + 1), fallback_text,
+                                             std::move(preview));
+    return shown.is_undecoded ? marked(Completeness::Undecoded, std::move(field)) : field;
+}
+
+Shown show(const Instruction& instruction)
+{
+    const auto* program = instruction.program.address != nullptr ? find_program(*instruction.program.address) : nullptr;
+    auto* preset = program != nullptr && program->show != nullptr ? program->show : presets::unknown_program;
+    if (auto shown = preset(instruction))
+        return *std::move(shown);
+    else
+        return undecoded(instruction, std::string(instruction.program.text), shown.error().message());
+}
+
+} // namespace quorvant_solana

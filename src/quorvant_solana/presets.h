@@ -1,0 +1,22 @@
+#pragma once
+
+#include "quorvant_solana/preset.h"
+
+// The functions that programs.cpp names; each stands in presets/.
+namespace quorvant_solana::presets
+{
+
+Show associated_token_account;
+Show by_document;
+Show compute_budget;
+Show spl_token;
+Show system;
+Show token_2022;
+Show unknown_program;
+
+// What the rows of described programs name.
+struct Described;
+using Details = void(const Described& described, Shown& shown);
+Details dflow_aggregator, jupiter_earn, jupiter_swap;
+
+} // namespace quorvant_solana::presets

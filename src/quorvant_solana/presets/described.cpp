@@ -1,0 +1,84 @@
+#include "quorvant_solana/presets/described.h"
+
+#include "base/log.h"
+#include "base/result.h"
+#include "quorvant_solana/presets.h"
+#include "quorvant_solana/presets/layouts.h"
+#include "trenvik/idl_document.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+
+namespace quorvant_solana::presets
+{
+namespace
+{
+
+std::expected<Described, std::string> describe(const Instruction& instruction, const Program& program)
+{
+    const auto* document = trenvik::builtin_document(program.idl);
+    if (document == nullptr || !document->idl())
+        return std::unexpected(fmt::format("{} IDL not available", program.name));
+    return describe(instruction, program, *document->idl());
+}
+
+} // namespace
+
+std::string Described::title() const
+{
+    return fmt::format("{}: {}", program->name, idl->name);
+}
+
+const Account* Described::account(std::string_view name) const
+{
+    const auto& names = idl->account_names;
+    const auto position = static_cast<std::size_t>(std::ranges::find(names, name) - names.begin());
+    return position < std::min(names.size(), instruction->accounts.size()) ? &instruction->accounts[position] : nullptr;
+}
+
+std::string Described::account_name(std::size_t position) const
+{
+    const auto& names = idl->account_names;
+    return position < names.size() ? names[position] : fmt::format("Remaining Account {}", position - names.size() + 1);
+}
+
+std::optional<std::uint64_t> Described::number(const char* name) const
+{
+    const auto value = (*args).find(name);
+    if (value == (*args).end() || !value->is_number_unsigned())
+        return std::nullopt;
+    return value->get<std::uint64_t>();
+}
+
+std::expected<Described, std::string> describe(const Instruction& instruction, const Program& program,
+                                               const trenvik::Idl& idl)
+{
+    const auto found = trenvik::find_instruction_by_discriminator_ref(instruction.data, idl);
+    if (!found)
+        return std::unexpected("Unknown instruction type");
+    auto args = TRY(trenvik::parse_data_into_args(instruction.data, **found, idl));
+    return Described{&instruction, &program, *found, std::move(args)};
+}
+
+Shown show(const Described& described)
+{
+    auto shown = lay_out(*described.program->layout, described);
+    if (described.program->details != nullptr)
+        described.program->details(described, shown);
+    return shown;
+}
+
+quorvant::Result<Shown> by_document(const Instruction& instruction)
+{
+    const auto& program = *find_program(*instruction.program.address);
+    const auto described = describe(instruction, program);
+    if (described)
+        return show(*described);
+    base::log::write(base::log::Level::Warn, fmt::format("Failed to parse {} instruction {} with IDL: {}", program.name,
+                                                         instruction.index, described.error()));
+    return undecoded(instruction, fmt::format("{}: Unknown Instruction", program.name), described.error());
+}
+
+} // namespace quorvant_solana::presets

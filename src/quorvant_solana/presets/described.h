@@ -1,0 +1,42 @@
+#pragma once
+
+#include "quorvant_solana/preset.h"
+#include "quorvant_solana/programs.h"
+#include "trenvik/idl_parser.h"
+
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Instructions in the words of their programs' documents.
+namespace quorvant_solana::presets
+{
+
+struct Described {
+    const Instruction* instruction;
+    const Program* program;
+    const trenvik::IdlInstruction* idl;
+    base::json::Boxed args; // an object
+
+    // "Drift: deposit"
+    std::string title() const;
+
+    // An account by its name; null when the instruction is too short for it.
+    const Account* account(std::string_view name) const;
+
+    // The name of the account at a position. Those beyond the document's are counted: "Remaining Account 1".
+    std::string account_name(std::size_t position) const;
+
+    // An argument that is a whole number.
+    std::optional<std::uint64_t> number(const char* name) const;
+};
+
+// The reason when the document doesn't fit.
+std::expected<Described, std::string> describe(const Instruction& instruction, const Program& program,
+                                               const trenvik::Idl& idl);
+
+// Shows an instruction by the layout of its program's row, and by its details where it has some.
+Shown show(const Described& described);
+
+} // namespace quorvant_solana::presets

@@ -1,0 +1,54 @@
+#include "quorvant_solana/presets/recipient.h"
+
+#include "quorvant/field_builders.h"
+#include "trenvik/program_address.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+namespace quorvant_solana::presets
+{
+namespace
+{
+
+constexpr Address token_programs[] = {
+    trenvik::address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA"),
+    trenvik::address("TokenzQdBNbLqP5VEhdkAS6EPFLC1PHnBqCXEpPxuEb"),
+};
+
+// In the order of `Ownership`.
+constexpr struct {
+    const char* name;
+    const char* badge;
+} words[] = {
+    {"Signer's associated token account", nullptr},
+    {"Not the signer's associated token account", "THIRD PARTY"},
+    {"Ownership not verified", "UNVERIFIED"},
+};
+
+} // namespace
+
+Ownership ownership(const Described& described, const Account& recipient, const Account* wallet, const Account* mint)
+{
+    const auto is_known = [](const Account* account) { return account != nullptr && account->address != nullptr; };
+    const auto* program = described.account("token_program");
+    const bool is_token_program = program == nullptr || program->address == nullptr ||
+                                  std::ranges::find(token_programs, *program->address) != std::end(token_programs);
+    if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program)
+        return Ownership::Unverified;
+    const bool is_own = std::ranges::any_of(token_programs, [&](const Address& token_program) {
+        return *recipient.address ==
+               trenvik::get_associated_token_address_with_program_id(*wallet->address, *mint->address, token_program);
+    });
+    return is_own ? Ownership::Own : Ownership::Other;
+}
+
+quorvant::AnnotatedPayloadField create_recipient_field(const Account& recipient, Ownership ownership)
+{
+    const auto& [name, badge] = words[static_cast<std::size_t>(ownership)];
+    return quorvant::field_builders::create_address_field(
+        "Recipient", recipient.text, name, {}, {}, badge != nullptr ? std::optional<std::string>(badge) : std::nullopt);
+}
+
+} // namespace quorvant_solana::presets

@@ -1,0 +1,60 @@
+#include "quorvant_solana/presets/rows.h"
+
+#include "base/base58.h"
+#include "quorvant_solana/arg_rendering.h"
+
+#include <algorithm>
+
+#include <fmt/args.h>
+#include <fmt/format.h>
+
+namespace quorvant_solana::presets
+{
+
+namespace layout = trenvik::layout;
+
+std::string text_of(const layout::Value& value)
+{
+    if (const auto* number = std::get_if<std::uint64_t>(&value))
+        return std::to_string(*number);
+    if (const auto* key = std::get_if<std::optional<Address>>(&value))
+        return *key ? base::base58(**key) : "None";
+    return charset_safe(std::get<std::string>(value));
+}
+
+std::vector<std::string> texts_of(const layout::Decoded& decoded)
+{
+    std::vector<std::string> texts;
+    for (const auto& argument : decoded.arguments)
+        texts.push_back(text_of(argument));
+    return texts;
+}
+
+std::string title_of(const layout::Instruction& row, std::span<const std::string> arguments)
+{
+    if (row.title.empty())
+        return std::string(row.name);
+    fmt::dynamic_format_arg_store<fmt::format_context> store;
+    for (const auto& argument : arguments)
+        store.push_back(std::cref(argument));
+    return fmt::vformat(row.title, store);
+}
+
+void append_accounts(Rows& rows, const Instruction& instruction, const layout::Instruction& row)
+{
+    std::size_t next = 0;
+    for (const auto& role : row.roles) {
+        if (role.name.empty())
+            break;
+        next = std::max<std::size_t>(next, role.position + 1);
+        if (role.position < instruction.accounts.size())
+            rows.push_back(create_account_field(role.name, instruction, role.position));
+    }
+    for (std::size_t i = next; i < instruction.accounts.size(); ++i)
+        rows.push_back(create_account_field(
+            fmt::format("{} {}", instruction.accounts[i].is_signer ? "Multisig Signer" : "Additional Account",
+                        i - next + 1),
+            instruction, i));
+}
+
+} // namespace quorvant_solana::presets

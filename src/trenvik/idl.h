@@ -1,0 +1,137 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "base/json.h"
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+// Documents that describe a program's instructions (Anchor's IDL), as records. They are written back in one form alone,
+// so that a hash names what a document says.
+namespace trenvik
+{
+
+// The type of a value, such as "u64", {"vec": "u8"} or {"defined": "Side"}.
+struct IdlType {
+    enum class Kind : std::uint8_t {
+        Array,
+        Bool,
+        Bytes,
+        Defined,
+        F32,
+        F64,
+        I128,
+        I16,
+        I32,
+        I64,
+        I8,
+        Option,
+        PublicKey,
+        String,
+        U128,
+        U16,
+        U32,
+        U64,
+        U8,
+        Vec,
+    };
+
+    static constexpr std::size_t unknown = -1;
+
+    Kind kind = Kind::Bool;
+    std::vector<IdlType> element = {}; // the one of an array, an option or a vector
+    std::uint64_t length = 0;          // of an array
+    std::string name = {};             // of a defined type
+    bool name_in_object = false;       // {"defined": {"name": "Side"}}
+    std::size_t definition = unknown;  // the place of a defined type among the document's types
+};
+
+struct IdlField {
+    std::string name;
+    IdlType type;
+
+    static const base::json::Record record;
+};
+
+// The content of a struct or of an enum's variant: with names, or by position alone.
+using IdlFields = std::variant<std::vector<IdlField>, std::vector<IdlType>>;
+
+struct IdlEnumVariant {
+    std::string name;
+    std::optional<IdlFields> fields;
+
+    static const base::json::Record record;
+};
+
+struct IdlTypeDefinition {
+    struct Struct {
+        IdlFields fields;
+        static const base::json::Record record;
+    };
+    struct Enum {
+        std::vector<IdlEnumVariant> variants;
+        static const base::json::Record record;
+    };
+    struct Alias {
+        IdlType value;
+        static const base::json::Record record;
+    };
+    using Body = std::variant<Struct, Enum, Alias>;
+
+    std::string name;
+    Body type;
+
+    static const base::json::Record record;
+};
+
+// One account, or a group of accounts that stand in its place.
+struct IdlAccount {
+    std::string name;
+    bool is_mut = false;
+    bool is_signer = false;
+    bool is_optional = false;
+    std::vector<IdlAccount> members = {};
+
+    static const base::json::Record record;
+};
+
+struct IdlInstruction {
+    std::string name;
+    std::optional<base::Bytes> discriminator; // the first bytes of its data
+    std::vector<IdlAccount> accounts;
+    std::vector<IdlField> args;
+
+    // By the accounts' positions: a group gives the names of its members. No two are equal, so that none hides another:
+    // a name that several groups have stands behind its group's, as in "depositAccounts.owner".
+    std::vector<std::string> account_names = {};
+
+    static const base::json::Record record;
+};
+
+struct Idl {
+    std::vector<IdlInstruction> instructions;
+    std::vector<IdlTypeDefinition> types;
+};
+
+template<class T>
+using IdlResult = std::expected<T, std::string>; // a refusal is its reason
+
+// Reads a document. Every instruction gets a discriminator, and the types are known to end.
+IdlResult<Idl> decode_idl_data(std::string_view document);
+
+// The discriminator of an instruction whose document gives none.
+IdlResult<base::Bytes> compute_default_anchor_discriminator(std::string_view instruction_name);
+
+// The record as compact JSON.
+std::string to_json(const Idl& idl);
+
+// The SHA-256 of a document, in lowercase hex. White space and the spelling of texts and numbers make no difference.
+std::string compute_idl_hash(std::string_view document);
+std::string idl_hash_of(const Idl& idl);
+
+} // namespace trenvik

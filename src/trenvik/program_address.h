@@ -1,0 +1,17 @@
+#pragma once
+
+#include "trenvik/address.h"
+
+#include <initializer_list>
+
+namespace trenvik
+{
+
+// The address that a program derives from seeds. It is no point of the curve, so that nobody can have its key.
+Address find_program_address(std::initializer_list<base::ByteView> seeds, const Address& program);
+
+// Where a wallet keeps a token unless it is told otherwise.
+Address get_associated_token_address_with_program_id(const Address& wallet, const Address& mint,
+                                                     const Address& token_program);
+
+} // namespace trenvik

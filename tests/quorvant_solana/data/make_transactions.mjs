@@ -1,0 +1,162 @@
+// Writes transactions.json: unsigned transactions in hex as the chain's own SDKs make them.
+// Run it in a folder outside of this tree where
+//     npm install @solana/web3.js@1 @solana/spl-token@0.4 @solana-program/token@0.15 @solana-program/token-2022@0.14
+// has been done:
+//     node make_transactions.mjs > transactions.json
+import { createHash } from 'node:crypto';
+import * as web3 from '@solana/web3.js';
+import * as token from '@solana/spl-token';
+import * as token2022 from '@solana-program/token-2022';
+
+const { PublicKey, SystemProgram, ComputeBudgetProgram, TransactionInstruction } = web3;
+
+// Keys that are the same at every run.
+const key = (name) => new PublicKey(createHash('sha256').update(name).digest());
+const [payer, alice, bob, nonce, programOwner] = ['payer', 'alice', 'bob', 'nonce', 'owner program'].map(key);
+const [source, destination, delegate, mint, table] = ['source', 'destination', 'delegate', 'mint', 'table'].map(key);
+const members = ['member 1', 'member 2'].map(key);
+const usdc = new PublicKey('EPjFWdd5AufqSSqeM2qN1xzybapC8G4wEGGkZwyTDt1v');
+const recentBlockhash = key('block').toBase58();
+
+const message = (instructions) => new web3.TransactionMessage({ payerKey: payer, recentBlockhash, instructions });
+const hex = (compiled) => Buffer.from(new web3.VersionedTransaction(compiled).serialize()).toString('hex');
+const legacy = (...instructions) => hex(message(instructions).compileToLegacyMessage());
+const v0 = (tables, ...instructions) => hex(message(instructions).compileToV0Message(tables));
+
+const lookupTable = (...addresses) =>
+    new web3.AddressLookupTableAccount({ key: table, state: { deactivationSlot: 2n ** 64n - 1n, lastExtendedSlot: 0,
+                                                              lastExtendedSlotStartIndex: 0, addresses } });
+const raw = (programId, data, ...keys) =>
+    new TransactionInstruction({ programId, data: Buffer.from(data, 'hex'),
+                                 keys: keys.map((pubkey) => ({ pubkey, isSigner: false, isWritable: false })) });
+
+const solTransfer = SystemProgram.transfer({ fromPubkey: payer, toPubkey: bob, lamports: 1_500_000_000 });
+const tokenTransfer = token.createTransferCheckedInstruction(source, usdc, destination, payer, 2_500_000, 6);
+const seeded = { basePubkey: payer, seed: 'savings\n"x"', programId: programOwner };
+
+// Token-2022's instructions with encrypted amounts; a proof has an offset, or an account when the offset is 0.
+const confidential = (make, accounts, values) => {
+    const signer = { address: payer.toBase58(), signTransactions() {} };
+    const texts = Object.fromEntries(Object.entries(accounts).map(([name, pubkey]) => [name, pubkey.toBase58()]));
+    const { programAddress, data, accounts: metas } = make({ ...texts, ...values, authority: signer });
+    return new TransactionInstruction({
+        programId: new PublicKey(programAddress), data: Buffer.from(data),
+        keys: metas.filter(({ address }) => address !== programAddress).map(({ address, role }) =>
+            ({ pubkey: new PublicKey(address), isSigner: role >= 2, isWritable: role % 2 === 1 })) });
+};
+const balance = new Uint8Array(36).fill(7);
+const ciphertext = (byte) => new Uint8Array(64).fill(byte);
+const withdraw = (accounts, equalityProofInstructionOffset, rangeProofInstructionOffset) =>
+    confidential(token2022.getConfidentialWithdrawInstruction, { token: source, mint, ...accounts },
+                 { amount: 1_500_000n, decimals: 6, newDecryptableAvailableBalance: balance,
+                   equalityProofInstructionOffset, rangeProofInstructionOffset });
+const confidentialTransfer = confidential(
+    token2022.getConfidentialTransferInstruction,
+    { sourceToken: source, mint, destinationToken: destination, equalityRecord: key('equality'),
+      ciphertextValidityRecord: key('validity'), rangeRecord: key('range') },
+    { newSourceDecryptableAvailableBalance: balance, transferAmountAuditorCiphertextLo: ciphertext(0),
+      transferAmountAuditorCiphertextHi: ciphertext(1), equalityProofInstructionOffset: 0,
+      ciphertextValidityProofInstructionOffset: 0, rangeProofInstructionOffset: 0 });
+const proofProgram = new PublicKey('ZkE1Gama1Proof11111111111111111111111111111');
+const new2022 = token.TOKEN_2022_PROGRAM_ID;
+
+const transactions = {
+    sol_transfer: legacy(solTransfer),
+    sol_transfer_v0: v0([], solTransfer),
+    token_transfer: legacy(tokenTransfer),
+    token_transfer_v0: v0([lookupTable(alice, destination, usdc)], tokenTransfer),
+    system: legacy(
+        SystemProgram.createAccount({ fromPubkey: payer, newAccountPubkey: alice, lamports: 10_000_000_000, space: 0,
+                                      programId: programOwner }),
+        SystemProgram.assign({ accountPubkey: payer, programId: programOwner }),
+        SystemProgram.createAccountWithSeed({ fromPubkey: payer, newAccountPubkey: alice, lamports: 2039280, space: 165,
+                                              ...seeded }),
+        SystemProgram.nonceAdvance({ noncePubkey: nonce, authorizedPubkey: payer }),
+        SystemProgram.nonceWithdraw({ noncePubkey: nonce, authorizedPubkey: payer, toPubkey: bob, lamports: 5000 }),
+        SystemProgram.nonceInitialize({ noncePubkey: nonce, authorizedPubkey: alice }),
+        SystemProgram.nonceAuthorize({ noncePubkey: nonce, authorizedPubkey: payer, newAuthorizedPubkey: bob }),
+        SystemProgram.allocate({ accountPubkey: payer, space: 165 }),
+        SystemProgram.allocate({ accountPubkey: alice, space: 165, ...seeded }),
+        SystemProgram.assign({ accountPubkey: alice, ...seeded }),
+        SystemProgram.transfer({ fromPubkey: alice, toPubkey: bob, lamports: 10_000, ...seeded }),
+        raw(SystemProgram.programId, '0c000000', nonce)),
+    compute_budget: legacy(
+        ComputeBudgetProgram.setComputeUnitLimit({ units: 200_000 }),
+        ComputeBudgetProgram.setComputeUnitPrice({ microLamports: 10_000 }),
+        ComputeBudgetProgram.requestHeapFrame({ bytes: 65536 }),
+        raw(ComputeBudgetProgram.programId, '0400000100')),
+    // The chain ignores the byte behind the limit, so what follows really happens.
+    hidden_authority: legacy(
+        raw(ComputeBudgetProgram.programId, '0240420f0000'),
+        token.createSetAuthorityInstruction(source, payer, token.AuthorityType.AccountOwner, bob)),
+    refused_among_others: legacy(solTransfer, raw(SystemProgram.programId, '0e000000', payer), solTransfer),
+    dear_priority: legacy(ComputeBudgetProgram.setComputeUnitPrice({ microLamports: 10n ** 12n }), solTransfer),
+    spl_token: legacy(
+        token.createInitializeMintInstruction(mint, 9, alice, null),
+        token.createInitializeAccountInstruction(source, mint, alice),
+        token.createInitializeMultisigInstruction(alice, members, 2),
+        token.createTransferInstruction(source, destination, alice, 1_000_000, members),
+        token.createApproveInstruction(source, delegate, payer, 7),
+        token.createRevokeInstruction(source, payer),
+        token.createSetAuthorityInstruction(mint, payer, token.AuthorityType.MintTokens, null),
+        token.createMintToInstruction(usdc, destination, payer, 1_500_000),
+        token.createBurnInstruction(source, mint, payer, 8)),
+    spl_token_more: legacy(
+        token.createCloseAccountInstruction(source, bob, payer),
+        token.createFreezeAccountInstruction(source, mint, payer),
+        token.createThawAccountInstruction(source, mint, payer),
+        token.createApproveCheckedInstruction(source, mint, delegate, payer, 1_500_000, 6),
+        token.createMintToCheckedInstruction(mint, destination, payer, 1000, 2),
+        token.createBurnCheckedInstruction(source, usdc, payer, 1, 6),
+        raw(token.TOKEN_PROGRAM_ID, '10' + alice.toBuffer().toString('hex'), source, mint, web3.SYSVAR_RENT_PUBKEY),
+        token.createSyncNativeInstruction(source),
+        token.createInitializeAccount3Instruction(source, mint, alice),
+        token.createInitializeMint2Instruction(mint, 9, alice, bob),
+        token.createAmountToUiAmountInstruction(mint, 1500),
+        raw(token.TOKEN_PROGRAM_ID, '18' + Buffer.from('1.5"\n').toString('hex'), mint)),
+    spl_token_refused: legacy(
+        raw(token.TOKEN_PROGRAM_ID, '', source),
+        raw(token.TOKEN_PROGRAM_ID, '060400', source, payer),                  // no such authority
+        raw(token.TOKEN_PROGRAM_ID, '0340420f00000000', source, bob, payer),   // an amount of seven bytes
+        raw(token.TOKEN_PROGRAM_ID, 'ff03090340420f0000000000', source, bob, payer)), // a batch with a transfer
+    token_2022: legacy(
+        token.createTransferInstruction(source, destination, alice, 7, members, new2022),
+        token.createTransferCheckedInstruction(source, mint, destination, payer, 1_500_000, 6, [], new2022),
+        token.createTransferCheckedWithFeeInstruction(source, mint, destination, payer, 1_500_000n, 6, 15n, [], new2022),
+        token.createApproveInstruction(source, delegate, payer, 7, [], new2022),
+        token.createApproveCheckedInstruction(source, mint, delegate, payer, 1_500_000, 6, [], new2022),
+        token.createRevokeInstruction(source, payer, [], new2022),
+        token.createSetAuthorityInstruction(mint, payer, token.AuthorityType.PermanentDelegate, null, [], new2022),
+        token.createPauseInstruction(mint, payer, [], new2022),
+        token.createResumeInstruction(mint, payer, [], new2022),
+        token.createFreezeAccountInstruction(source, mint, payer, [], new2022),
+        token.createCloseAccountInstruction(source, bob, payer, [], new2022)),
+    token_2022_supply: legacy(
+        token.createMintToInstruction(mint, destination, payer, 8, [], new2022),
+        token.createBurnInstruction(source, mint, payer, 9, [], new2022),
+        token.createMintToCheckedInstruction(mint, destination, payer, 1000, 2, [], new2022),
+        token.createBurnCheckedInstruction(source, mint, payer, 1, 2, [], new2022),
+        token.createThawAccountInstruction(source, mint, payer, [], new2022)),
+    token_2022_refused: legacy(
+        raw(new2022, '', source),
+        raw(new2022, '1a00', source),                                      // the settings of a transfer fee
+        raw(new2022, '0c60e31600000000001e', source, mint, bob, payer),    // 30 decimals
+        raw(new2022, '0c60e316000000000006', source, mint, bob),           // without an owner
+        raw(new2022, '0c60e316000000000006', source, mint, bob, payer, alice), // a transfer hook's account
+        raw(new2022, 'ff03090340420f0000000000', source, bob, payer),      // a batch with a transfer
+        raw(new2022, '2703', source)),
+    confidential: legacy(
+        withdraw({ equalityRecord: key('equality'), rangeRecord: key('range') }, 0, 0),
+        // Its proofs stand in the next two instructions; the second one reads it from a record account.
+        withdraw({ instructionsSysvar: web3.SYSVAR_INSTRUCTIONS_PUBKEY, rangeRecord: key('record') }, 1, 2),
+        raw(proofProgram, '03' + 'aa'.repeat(40)),
+        raw(proofProgram, '0600000000', key('record')),
+        confidentialTransfer),
+    associated_accounts: legacy(
+        token.createAssociatedTokenAccountInstruction(payer, source, bob, mint),
+        token.createAssociatedTokenAccountIdempotentInstruction(payer, source, payer, mint),
+        token.createRecoverNestedInstruction(source, usdc, destination, delegate, mint, payer)),
+    unknown_program: legacy(raw(programOwner, 'c0ffee', alice, bob), raw(programOwner, '')),
+};
+
+console.log(JSON.stringify(transactions, null, 1));
