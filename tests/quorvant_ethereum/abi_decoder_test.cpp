@@ -115,12 +115,12 @@ TEST(AbiDecoder, MultipliesNothing)
 
 TEST(AbiMetadata, TakesWhatTheSignersSigned)
 {
-    const auto& vector = test::vectors("metadata");
-    const std::string document = vector.at("abi");
-    const std::string key = vector.at("address");
+    const auto metadata_text = [](std::string_view name) { return test::vector_text("metadata", name); };
+    const std::string document = metadata_text("abi");
+    const std::string key = metadata_text("address");
     const auto address = *parse_address(key);
-    const quorvant::SignatureMetadata signature{vector.at("signature"),
-                                                {{"algorithm", "secp256k1"}, {"public_key", vector.at("public_key")}}};
+    const quorvant::SignatureMetadata signature{
+        metadata_text("signature"), {{"algorithm", "secp256k1"}, {"public_key", metadata_text("public_key")}}};
     const auto extract = [&](quorvant::Abi abi, std::uint64_t chain_id,
                              std::optional<quorvant::SignerAllowlist> signers) {
         const quorvant::EthereumMetadata metadata{{}, {{key, std::move(abi)}}};
@@ -129,7 +129,7 @@ TEST(AbiMetadata, TakesWhatTheSignersSigned)
     };
     quorvant::SignerAllowlist signers;
     EXPECT_FALSE(extract({document, signature, {}, {}}, 1, signers)) << "nobody is allowed";
-    signers.insert(test::unhex(vector.at("uncompressed_key").get<std::string>()));
+    signers.insert(test::unhex(metadata_text("uncompressed_key")));
     EXPECT_TRUE(extract({document, signature, {}, {}}, 1, signers));
     EXPECT_FALSE(extract({document, signature, {}, {}}, 2, signers)) << "signed for another chain";
     EXPECT_FALSE(extract({document + " ", signature, {}, {}}, 1, signers));

@@ -3,7 +3,6 @@
 #include "tests/quorvant/outline.h"
 #include "tests/quorvant_ethereum/vectors.h"
 
-#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -28,11 +27,5 @@ inline std::string with_names(std::string text)
     }
     return text;
 }
-
-// A call of the vectors, and what a person is to read of it.
-struct Call {
-    std::string_view name;
-    std::string_view outline;
-};
 
 } // namespace test

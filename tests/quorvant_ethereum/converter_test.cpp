@@ -17,8 +17,7 @@ const std::string bob = "0xde709f2102306220921060314715629080e2fb77";
 
 EthereumTransactionWrapper read(std::string_view name)
 {
-    return *EthereumTransactionWrapper::from_string(
-        test::vectors("transactions").at(std::string(name)).get<std::string>());
+    return *EthereumTransactionWrapper::from_string(test::vector_text("transactions", name));
 }
 
 EthereumTransactionWrapper call(std::string_view to, std::string_view name, std::uint64_t chain_id = 1)
@@ -30,21 +29,29 @@ EthereumTransactionWrapper call(std::string_view to, std::string_view name, std:
     return wrapper;
 }
 
-std::string outline(const quorvant::Result<quorvant::SignablePayload>& payload, std::size_t skipped = 0)
+std::string outline(const quorvant::Result<quorvant::SignablePayload>& payload)
 {
     if (!payload)
         return payload.error().message();
     std::string text;
-    for (const auto& field : std::span(payload->fields).subspan(skipped))
+    for (const auto& field : payload->fields)
         text += test::outline(field);
     return test::with_names(std::move(text));
 }
 
-// What follows the header of a legacy transaction, as the review asks for it.
+// What follows the header, which ends with the nonce.
+std::string below_header(const quorvant::Result<quorvant::SignablePayload>& payload)
+{
+    const auto text = outline(payload);
+    const auto nonce = text.find("\nNonce: ");
+    return nonce == text.npos ? text : text.substr(text.find('\n', nonce + 1) + 1);
+}
+
+// The same for a call, with the options of a review.
 std::string input_of(const EthereumTransactionWrapper& wrapper, quorvant::QuorvantOptions options = {})
 {
     options.decode_transfers = true;
-    return outline(transaction_to_quorvant(wrapper, options), 6);
+    return below_header(transaction_to_quorvant(wrapper, options));
 }
 
 std::string raw(std::string_view name)
@@ -93,7 +100,7 @@ TEST(Converter, AsksWhoKnowsTheContract)
     EXPECT_EQ(input_of(call(usdc, "erc20_transfer")), transfer);
     EXPECT_EQ(input_of(call(usdc, "permit2_approve")), raw("permit2_approve"));
     EXPECT_TRUE(input_of(call(usdc, "erc20_transfer", 10)).starts_with("ERC20 Transfer: Transfer 1234567 base units"));
-    EXPECT_EQ(outline(transaction_to_quorvant(call(usdc, "erc20_transfer", 10), {}), 6), raw("erc20_transfer"));
+    EXPECT_EQ(below_header(transaction_to_quorvant(call(usdc, "erc20_transfer", 10), {})), raw("erc20_transfer"));
 
     EXPECT_TRUE(input_of(call(router, "router_v3_in")).starts_with("Universal Router: "));
     EXPECT_EQ(input_of(call(router, "router_endless_deadline")), raw("router_endless_deadline"));
@@ -118,7 +125,7 @@ TEST(Converter, KnowsTokensOfManyKinds)
               "Invalid contract address: 0x12");
     const auto converter = EthereumQuorvantConverter::with_policy({}, &registry);
     const auto show = [&](std::string_view to, std::string_view name) {
-        return outline(converter.to_quorvant_payload(call(to, name), {})->payload, 6);
+        return below_header(converter.to_quorvant_payload(call(to, name), {})->payload);
     };
     EXPECT_TRUE(show(bob, "erc1155_transfer").starts_with("ERC1155 Transfer: Transfer 5 of token 42"));
     EXPECT_EQ(show(bob, "erc20_transfer"), raw("erc20_transfer"));
@@ -156,7 +163,7 @@ const std::string described_transfer = "transfer: transfer(address,uint256)\n"
 
 TEST(Converter, LooksThroughProxies)
 {
-    const std::string document = test::vectors("metadata").at("abi");
+    const std::string document = test::vector_text("metadata", "abi");
     const auto show = [&](std::map<std::string, quorvant::Abi> abis, std::string_view name) {
         return input_of(call(bob, name), {.metadata = quorvant::EthereumMetadata{{}, std::move(abis)}});
     };
@@ -174,19 +181,19 @@ TEST(Converter, LooksThroughProxies)
 
 TEST(Converter, SaysWhatNobodySigned)
 {
-    const auto& vector = test::vectors("metadata");
-    const std::string address = vector.at("address");
+    const auto metadata_text = [](std::string_view name) { return test::vector_text("metadata", name); };
+    const std::string address = metadata_text("address");
     quorvant::SignerAllowlist signers;
-    signers.insert(test::unhex(vector.at("uncompressed_key").get<std::string>()));
+    signers.insert(test::unhex(metadata_text("uncompressed_key")));
     const auto converter = EthereumQuorvantConverter::with_policy(std::move(signers));
     const auto show = [&](std::optional<std::string> implementation) {
         const auto type = implementation ? quorvant::Abi::Proxy : quorvant::Abi::Ordinary;
         const quorvant::SignatureMetadata signature{
-            vector.at("signature"), {{"algorithm", "secp256k1"}, {"public_key", vector.at("public_key")}}};
+            metadata_text("signature"), {{"algorithm", "secp256k1"}, {"public_key", metadata_text("public_key")}}};
         const quorvant::EthereumMetadata metadata{
-            {}, {{address, {vector.at("abi"), signature, std::move(implementation), type}}}};
-        return outline(converter.to_quorvant_payload(call(address, "erc20_transfer"), {.metadata = metadata})->payload,
-                       6);
+            {}, {{address, {metadata_text("abi"), signature, std::move(implementation), type}}}};
+        return below_header(
+            converter.to_quorvant_payload(call(address, "erc20_transfer"), {.metadata = metadata})->payload);
     };
     EXPECT_EQ(show({}), described_transfer);
     EXPECT_TRUE(show(address).starts_with(unverified)) << "the signature doesn't cover what is behind a proxy";

@@ -12,7 +12,7 @@ namespace
 
 std::string hex_of(std::string_view name)
 {
-    return test::vectors("transactions").at(std::string(name));
+    return test::vector_text("transactions", name);
 }
 
 std::string refusal(std::string_view text)
