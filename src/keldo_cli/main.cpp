@@ -1,8 +1,11 @@
+#include "base/log.h"
+#include "base/text.h"
 #include "keldo_cli/cli.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/console.h"
 
 #include <csignal>
+#include <cstdlib>
 #include <exception>
 
 #include <fcntl.h>
@@ -25,6 +28,11 @@ Outcome<void> run(const Cli& cli)
 {
     const Home home(cli.home ? *cli.home : TRY(home::default_dir()));
     return std::visit([&](const auto& command) { return commands::run(command, home); }, cli.command);
+}
+
+void show_event(base::log::Level, std::string_view message)
+{
+    console::notice("log: " + base::neutralize(message));
 }
 
 int report(const Failure& failure)
@@ -51,6 +59,9 @@ int main(int count, char** arguments)
     // Writing to a phone, a helper or a reader that has gone, or more than a file may hold, is an error like any other.
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
+    // What the visualisers passed over, for whoever looks into their work; everybody else sees the command's own words.
+    if (std::getenv("KELDO_LOG") != nullptr)
+        base::log::set_sink(show_event);
     try {
         const auto cli = parse(std::span(arguments, static_cast<std::size_t>(count)).subspan(count > 0 ? 1 : 0));
         if (!cli)
