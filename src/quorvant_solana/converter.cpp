@@ -3,6 +3,7 @@
 #include "base/base58.h"
 #include "base/result.h"
 #include "quorvant/field_builders.h"
+#include "quorvant_solana/idl_registry.h"
 #include "quorvant_solana/instructions.h"
 #include "quorvant_solana/message_fields.h"
 #include "trenvik/parser.h"
@@ -82,7 +83,8 @@ quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& messa
     const bool is_v0 = message.version == trenvik::Version::V0;
     if (message.account_keys.empty())
         return refuse(fmt::format("{} transaction has no account keys", is_v0 ? "v0" : "legacy"));
-    auto decoded = decode_instructions(message, confidential_transfer_hints(options), nullptr);
+    const auto idls = create_idl_registry_from_options(options);
+    auto decoded = decode_instructions(message, confidential_transfer_hints(options), &idls);
 
     std::string title = options.transaction_name.value_or(is_v0 ? "Solana V0 Transaction" : "Solana Transaction");
     std::optional<std::string> subtitle;
@@ -97,9 +99,9 @@ quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& messa
         fields.push_back(*std::move(decoded.priority_fee));
     if (!message.address_table_lookups.empty())
         fields.push_back(create_address_lookup_table_field(message));
-    if (options.decode_transfers)
-        append(fields, show_transfers(message));
-    append(fields, std::move(decoded.fields));
+    auto transfers = options.decode_transfers ? show_transfers(message) : Fields();
+    append(fields, std::move(is_v0 ? decoded.fields : transfers));
+    append(fields, std::move(is_v0 ? transfers : decoded.fields));
     fields.push_back(create_accounts_field(message));
     return SignablePayload(0, std::move(title), std::move(subtitle), std::move(fields), "SolanaTx");
 }

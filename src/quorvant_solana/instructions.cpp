@@ -5,6 +5,7 @@
 #include "trenvik/parser.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -15,37 +16,7 @@ namespace quorvant_solana
 namespace
 {
 
-// What each of the 256 indexes stands for that an instruction can hold.
-class Accounts
-{
-public:
-    explicit Accounts(const trenvik::Message& message)
-    {
-        const auto resolved = trenvik::resolve_accounts(message);
-        texts_.reserve(256);
-        for (std::size_t i = 0; i < 256; ++i) {
-            Account account;
-            texts_.push_back(fmt::format("unresolved({})", i));
-            if (i < message.account_keys.size()) {
-                const auto& known = std::get<trenvik::SolanaAccount>(resolved[i]);
-                texts_.back() = known.account_key;
-                account = {{}, &message.account_keys[i], known.signer, known.writable};
-            } else if (i < resolved.size()) {
-                const auto& entry = std::get<trenvik::SolanaSingleAddressTableLookup>(resolved[i]);
-                texts_.back() += fmt::format(": entry {} of lookup table {}", entry.index, entry.address_table_key);
-                account.is_writable = entry.writable;
-            }
-            account.text = texts_.back();
-            accounts_.push_back(account);
-        }
-    }
-
-    const Account& operator[](std::uint8_t index) const { return accounts_[index]; }
-
-private:
-    std::vector<std::string> texts_;
-    std::vector<Account> accounts_;
-};
+using namespace quorvant::field_builders;
 
 // Collects what the instructions say about the transaction as a whole.
 class SummaryAccumulator
@@ -77,8 +48,8 @@ public:
         const auto lamports = (base::U128{*compute_unit_price_} * units + 999'999) / 1'000'000;
         const auto fee =
             static_cast<std::uint64_t>(std::min<base::U128>(lamports, std::numeric_limits<std::uint64_t>::max()));
-        return *quorvant::field_builders::create_amount_field(
-            compute_unit_limit_ ? "Priority fee" : "Maximum priority fee", format_token_amount(fee, 9), "SOL");
+        return *create_amount_field(compute_unit_limit_ ? "Priority fee" : "Maximum priority fee",
+                                    format_token_amount(fee, 9), "SOL");
     }
 
 private:
@@ -95,22 +66,55 @@ private:
     bool unsummarised_ = false;
 };
 
+// Instructions that carry others deeper than this are shown without them.
+constexpr std::size_t max_depth = 3;
+
 } // namespace
+
+Instructions::Instructions(const trenvik::Message& message) : message_(&message)
+{
+    const auto resolved = trenvik::resolve_accounts(message);
+    texts_.reserve(256);
+    for (std::size_t i = 0; i < 256; ++i) {
+        Account account;
+        texts_.push_back(fmt::format("unresolved({})", i));
+        if (i < message.account_keys.size()) {
+            const auto& known = std::get<trenvik::SolanaAccount>(resolved[i]);
+            texts_.back() = known.account_key;
+            account = {{}, &message.account_keys[i], known.signer, known.writable};
+        } else if (i < resolved.size()) {
+            const auto& entry = std::get<trenvik::SolanaSingleAddressTableLookup>(resolved[i]);
+            texts_.back() += fmt::format(": entry {} of lookup table {}", entry.index, entry.address_table_key);
+            account.is_writable = entry.writable;
+        }
+        account.text = texts_.back();
+        accounts_.push_back(account);
+    }
+}
+
+Instruction Instructions::operator[](std::size_t index)
+{
+    const auto& compiled = message_->instructions[index];
+    own_.clear();
+    for (const auto account : compiled.accounts)
+        own_.push_back(accounts_[account]);
+    return {.program = accounts_[compiled.program_index],
+            .accounts = own_,
+            .data = compiled.data,
+            .index = index,
+            .sender = payer(),
+            .siblings = message_->instructions};
+}
 
 DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
                                         const IdlRegistry* idls)
 {
-    const Accounts accounts(message);
+    Instructions instructions(message);
     SummaryAccumulator accumulator;
     DecodedInstructions decoded;
-    std::vector<Account> own;
-    for (std::size_t i = 0; i < message.instructions.size(); ++i) {
-        const auto& compiled = message.instructions[i];
-        own.clear();
-        for (const auto index : compiled.accounts)
-            own.push_back(accounts[index]);
-        Instruction instruction{accounts[compiled.program_index], own, compiled.data, i, 0, accounts[0].text, idls};
-        instruction.siblings = message.instructions;
+    for (std::size_t i = 0; i < instructions.size(); ++i) {
+        auto instruction = instructions[i];
+        instruction.idls = idls;
         if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
             instruction.confidential_transfer_hint = hint->second;
         auto shown = show(instruction);
@@ -120,6 +124,30 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, const C
     decoded.summary = accumulator.finish();
     decoded.priority_fee = accumulator.priority_fee();
     return decoded;
+}
+
+void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner,
+                             std::string_view sender)
+{
+    std::vector<quorvant::AnnotatedPayloadField> fields;
+    if (outer.depth > max_depth) {
+        fields.push_back(marked(quorvant::Completeness::Undecoded,
+                                create_text_field("Inner Instructions", "<truncated: maximum nested-instruction "
+                                                                        "visualization depth reached>")));
+    } else {
+        for (std::size_t i = 0; i < inner.size(); ++i) {
+            auto instruction = inner[i];
+            instruction.depth = outer.depth + 1;
+            instruction.sender = sender;
+            instruction.idls = outer.idls;
+            fields.push_back(frame(instruction, show(instruction)));
+        }
+    }
+    shown.is_undecoded |= std::ranges::any_of(fields, [](const auto& field) {
+        return completeness(field.signable_payload_field) == quorvant::Completeness::Undecoded;
+    });
+    shown.expanded.insert(shown.expanded.begin() + static_cast<std::ptrdiff_t>(place),
+                          std::make_move_iterator(fields.begin()), std::make_move_iterator(fields.end()));
 }
 
 } // namespace quorvant_solana

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "quorvant/errors.h"
 #include "quorvant/payload.h"
 #include "quorvant_solana/preset.h"
 #include "trenvik/message.h"
@@ -14,6 +13,29 @@
 namespace quorvant_solana
 {
 
+// The instructions of a message, each with the accounts that its indexes stand for.
+class Instructions
+{
+public:
+    explicit Instructions(const trenvik::Message& message);
+    Instructions(const Instructions&) = delete;
+    Instructions& operator=(const Instructions&) = delete;
+
+    // Stays valid until the next one is asked for.
+    Instruction operator[](std::size_t index);
+
+    std::size_t size() const { return message_->instructions.size(); }
+
+    // The first account, which pays the fee.
+    std::string_view payer() const { return accounts_[0].text; }
+
+private:
+    const trenvik::Message* message_;
+    std::vector<std::string> texts_;
+    std::vector<Account> accounts_; // by index: an instruction can hold 256 of them
+    std::vector<Account> own_;      // of the instruction that was asked for
+};
+
 // Amounts of confidential transfers by the place of their instruction, which only the caller's wallet can decrypt.
 using ConfidentialTransferHints = std::map<std::uint32_t, std::uint64_t>;
 
@@ -23,8 +45,12 @@ struct DecodedInstructions {
     std::optional<quorvant::SignablePayloadField> priority_fee;
 };
 
-// The message must have an account.
 DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
                                         const IdlRegistry* idls);
+
+// Shows the instructions that another one carries, in whose name `sender` acts, and puts them at a place of its rows.
+// If one of them can't be read, then neither can the one that carries it.
+void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner,
+                             std::string_view sender);
 
 } // namespace quorvant_solana

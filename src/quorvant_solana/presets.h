@@ -17,6 +17,6 @@ Show unknown_program;
 // What the rows of described programs name.
 struct Described;
 using Details = void(const Described& described, Shown& shown);
-Details dflow_aggregator, jupiter_earn, jupiter_swap;
+Details dflow_aggregator, jupiter_earn, jupiter_swap, squads_multisig;
 
 } // namespace quorvant_solana::presets

@@ -52,7 +52,7 @@ constexpr Program table[] = {
     {address("namesLPneVptA9Z5rqUDD9tMTWEJwofgaYwp8cawRkX"), "SPL Name Service Program", Payments, nullptr, true, false},
 
     // Wallets that hold other instructions.
-    described("SQDS4ep65T869zMMBKyuUq6aD6EgTu8psMjkvj52pCf", "Squads Multisig", Payments, "squads_multisig_program"),
+    described("SQDS4ep65T869zMMBKyuUq6aD6EgTu8psMjkvj52pCf", "Squads Multisig", Payments, "squads_multisig_program", &presets::plain, presets::squads_multisig),
     {address("swigypWHEksbC64pWKwah1WTeh9JXwx8H1rJHLdbQMB"), "Swig Wallet"},
 
     // Lending, swaps and markets.

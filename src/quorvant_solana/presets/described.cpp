@@ -13,19 +13,6 @@
 
 namespace quorvant_solana::presets
 {
-namespace
-{
-
-std::expected<Described, std::string> describe(const Instruction& instruction, const Program& program)
-{
-    const auto* document = trenvik::builtin_document(program.idl);
-    if (document == nullptr || !document->idl())
-        return std::unexpected(fmt::format("{} IDL not available", program.name));
-    return describe(instruction, program, *document->idl());
-}
-
-} // namespace
-
 std::string Described::title() const
 {
     return fmt::format("{}: {}", program->name, idl->name);
@@ -69,6 +56,19 @@ Shown show(const Described& described)
         described.program->details(described, shown);
     return shown;
 }
+
+namespace
+{
+
+std::expected<Described, std::string> describe(const Instruction& instruction, const Program& program)
+{
+    const auto* document = trenvik::builtin_document(program.idl);
+    if (document == nullptr || !document->idl())
+        return std::unexpected(fmt::format("{} IDL not available", program.name));
+    return presets::describe(instruction, program, *document->idl());
+}
+
+} // namespace
 
 quorvant::Result<Shown> by_document(const Instruction& instruction)
 {

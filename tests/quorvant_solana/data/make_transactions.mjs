@@ -1,11 +1,13 @@
 // Writes transactions.json: unsigned transactions in hex as the chain's own SDKs make them.
 // Run it in a folder outside of this tree where
-//     npm install @solana/web3.js@1 @solana/spl-token@0.4 @solana-program/token@0.15 @solana-program/token-2022@0.14
+//     npm install @solana/web3.js@1 @solana/spl-token@0.4 @solana-program/token-2022@0.20 \
+//                 @sqds/multisig@2
 // has been done:
 //     node make_transactions.mjs > transactions.json
 import { createHash } from 'node:crypto';
 import * as web3 from '@solana/web3.js';
 import * as token from '@solana/spl-token';
+import * as squads from '@sqds/multisig';
 import * as token2022 from '@solana-program/token-2022';
 
 const { PublicKey, SystemProgram, ComputeBudgetProgram, TransactionInstruction } = web3;
@@ -59,6 +61,23 @@ const confidentialTransfer = confidential(
       ciphertextValidityProofInstructionOffset: 0, rangeProofInstructionOffset: 0 });
 const proofProgram = new PublicKey('ZkE1Gama1Proof11111111111111111111111111111');
 const new2022 = token.TOKEN_2022_PROGRAM_ID;
+
+// A vault's transaction, kept for its members to vote on.
+const multisigPda = key('multisig');
+const [vaultPda] = squads.getVaultPda({ multisigPda, index: 2 });
+const vaultTransaction = (instructions, addressLookupTableAccounts = []) =>
+    squads.instructions.vaultTransactionCreate({
+        multisigPda, transactionIndex: 7n, creator: payer, vaultIndex: 2, ephemeralSigners: 0, memo: 'rent\nfor "May"',
+        addressLookupTableAccounts,
+        transactionMessage: new web3.TransactionMessage({ payerKey: vaultPda, recentBlockhash, instructions }) });
+const vaultTransfer = SystemProgram.transfer({ fromPubkey: vaultPda, toPubkey: bob, lamports: 2_000_000_000 });
+const nested = (depth) => (depth === 0 ? vaultTransfer : vaultTransaction([nested(depth - 1)]));
+const withByteBehindMessage = (instruction) => {
+    const end = 14 + instruction.data.readUInt32LE(10);
+    const data = Buffer.concat([instruction.data.subarray(0, end), Buffer.from([0]), instruction.data.subarray(end)]);
+    data.writeUInt32LE(end - 14 + 1, 10);
+    return new TransactionInstruction({ ...instruction, data });
+};
 
 const transactions = {
     sol_transfer: legacy(solTransfer),
@@ -152,6 +171,23 @@ const transactions = {
         raw(proofProgram, '03' + 'aa'.repeat(40)),
         raw(proofProgram, '0600000000', key('record')),
         confidentialTransfer),
+    squads: legacy(
+        vaultTransaction([vaultTransfer, token.createTransferCheckedInstruction(source, usdc, destination, vaultPda, 9, 6)]),
+        squads.instructions.batchAddTransaction({
+            multisigPda, member: payer, batchIndex: 3n, transactionIndex: 1, vaultIndex: 2, ephemeralSigners: 0,
+            addressLookupTableAccounts: [],
+            transactionMessage: new web3.TransactionMessage({ payerKey: vaultPda, recentBlockhash,
+                                                              instructions: [vaultTransfer] }) }),
+        squads.instructions.proposalApprove({ multisigPda, transactionIndex: 7n, member: payer, memo: 'fine' }),
+        squads.instructions.configTransactionCreate({
+            multisigPda, transactionIndex: 8n, creator: payer, memo: undefined,
+            actions: [{ __kind: 'ChangeThreshold', newThreshold: 1 }] })),
+    squads_lookup_table: v0([], vaultTransaction([
+        token.createTransferCheckedInstruction(source, usdc, destination, vaultPda, 9, 6)],
+        [lookupTable(alice, destination, usdc)])),
+    squads_nested: legacy(nested(5)),
+    squads_undecoded: legacy(vaultTransaction([raw(programOwner, 'c0ffee', alice)]),
+                             withByteBehindMessage(vaultTransaction([vaultTransfer]))),
     associated_accounts: legacy(
         token.createAssociatedTokenAccountInstruction(payer, source, bob, mint),
         token.createAssociatedTokenAccountIdempotentInstruction(payer, source, payer, mint),

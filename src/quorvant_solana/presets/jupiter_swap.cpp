@@ -1,0 +1,139 @@
+#include "quorvant/field_builders.h"
+#include "quorvant_solana/presets.h"
+#include "quorvant_solana/presets/layouts.h"
+#include "quorvant_solana/presets/recipient.h"
+#include "quorvant_solana/tokens.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+namespace quorvant_solana::presets
+{
+namespace
+{
+
+using namespace quorvant::field_builders;
+
+// The instructions that swap, and the arguments that hold what goes in and what comes out.
+constexpr struct Route {
+    std::string_view name;
+    std::string_view title;
+    const char* in = "in_amount";
+    const char* out = "quoted_out_amount";
+} routes[] = {
+    {"route", "Jupiter Swap"},
+    {"exact_out_route", "Jupiter Exact Out Route", "quoted_in_amount", "out_amount"},
+    {"shared_accounts_route", "Jupiter Shared Accounts Route"},
+    {"route_v2", "Jupiter Swap V2"},
+    {"exact_out_route_v2", "Jupiter Exact Out Route V2", "quoted_in_amount", "out_amount"},
+    {"shared_accounts_route_v2", "Jupiter Shared Accounts Route V2"},
+    {"shared_accounts_exact_out_route_v2", "Jupiter Shared Accounts Exact Out Route V2", "quoted_in_amount",
+     "out_amount"},
+};
+
+// What a fee or an allowance is called, in hundredths of a percent.
+constexpr struct {
+    const char* argument;
+    std::string_view label;
+    std::string_view word;
+} rates[] = {
+    {"slippage_bps", "Slippage", "slippage"},
+    {"platform_fee_bps", "Platform Fee", "platform fee"},
+    {"positive_slippage_bps", "Positive Slippage", "positive slippage"},
+};
+
+// An amount of a token, whose mint not every instruction names.
+struct Tokens {
+    const Account* mint;
+    std::uint64_t amount;
+
+    bool has_address() const { return mint != nullptr && mint->address != nullptr; }
+
+    std::string phrase() const
+    {
+        if (!has_address() || lookup_token(mint->text) != nullptr)
+            return amount_with_unit(has_address() ? mint->text : "", amount);
+        return fmt::format("{} base units of {}", amount, truncate_address(mint->text));
+    }
+
+    void append_rows(Rows& rows, std::string_view side, std::string_view amount_label) const
+    {
+        const auto* known = has_address() ? lookup_token(mint->text) : nullptr;
+        const auto info = get_token_info(mint != nullptr ? mint->text : "", amount);
+        if (mint != nullptr)
+            rows.push_back(create_text_field(fmt::format("{} Token", side), info.symbol));
+        rows.push_back(*create_amount_field(amount_label, info.amount, known != nullptr ? info.symbol : "base units"));
+        if (has_address())
+            rows.push_back(create_text_field(fmt::format("{} Token Name", side), info.name));
+        if (mint != nullptr)
+            rows.push_back(create_text_field(fmt::format("{} Token Address", side), mint->text));
+    }
+};
+
+// An account that may be left out: the program's own id then stands in its place.
+const Account* optional_account(const Described& described, std::string_view name)
+{
+    const auto* account = described.account(name);
+    const bool is_there =
+        account != nullptr && (account->address == nullptr || *account->address != described.program->id);
+    return is_there ? account : nullptr;
+}
+
+std::string summary(const Route& route, const Tokens& in, const Tokens& out, const Described& described)
+{
+    std::string text = fmt::format("{}: From {} To {} (", route.title, in.phrase(), out.phrase());
+    for (const auto& rate : rates) {
+        const auto points = described.number(rate.argument).value_or(0);
+        if (points != 0 || rate.word == "slippage")
+            text += fmt::format("{}{}: {}bps", text.ends_with('(') ? "" : ", ", rate.word, points);
+    }
+    return text + ")";
+}
+
+void append_recipient(Rows& rows, const Described& described, const Tokens& out)
+{
+    const auto* recipient = optional_account(described, "destination_token_account");
+    if (recipient == nullptr)
+        recipient = described.account("user_destination_token_account");
+    if (recipient != nullptr)
+        rows.push_back(create_recipient_field(
+            *recipient, ownership(described, *recipient, described.account("user_transfer_authority"), out.mint)));
+}
+
+void append_rates(Rows& rows, const Described& described)
+{
+    for (const auto& rate : rates) {
+        const auto points = described.number(rate.argument).value_or(0);
+        if (points != 0 || rate.word == "slippage")
+            rows.push_back(*create_number_field(rate.label, std::to_string(points), "bps"));
+    }
+    if (const auto* account = optional_account(described, "platform_fee_account"))
+        rows.push_back(create_text_field("Platform Fee Account", account->text));
+}
+
+} // namespace
+
+void jupiter_swap(const Described& described, Shown& shown)
+{
+    const auto* route = std::ranges::find(routes, described.idl->name, &Route::name);
+    if (route == std::end(routes))
+        return;
+    const auto in_amount = described.number(route->in);
+    const auto out_amount = described.number(route->out);
+    if (!in_amount || !out_amount)
+        return;
+    const Tokens in{described.account("source_mint"), *in_amount};
+    const Tokens out{described.account("destination_mint"), *out_amount};
+
+    shown.title = summary(*route, in, out, described);
+    shown.condensed = {create_text_field("Instruction", shown.title)};
+    shown.expanded = {create_text_field("Program ID", described.instruction->program.text)};
+    in.append_rows(shown.expanded, "Input", "Input Amount");
+    out.append_rows(shown.expanded, "Output", "Quoted Output Amount");
+    append_recipient(shown.expanded, described, out);
+    append_rates(shown.expanded, described);
+    shown.expanded.push_back(create_raw_data_field(described.instruction->data));
+}
+
+} // namespace quorvant_solana::presets
