@@ -32,7 +32,7 @@ Outcome<void> run(const Cli& cli)
 
 void show_event(base::log::Level, std::string_view message)
 {
-    console::notice("log: " + base::neutralize(message));
+    console::notice("log: " + base::neutralize(message) + "\n");
 }
 
 int report(const Failure& failure)
