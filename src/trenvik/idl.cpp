@@ -356,35 +356,39 @@ private:
     std::unordered_map<std::string_view, std::size_t> places_;
 };
 
-void list_names(const std::vector<IdlAccount>& accounts, const std::string& group,
-                std::vector<std::pair<std::string, std::string>>& names)
+struct Member {
+    std::string group; // with a point behind it
+    const IdlAccount* account;
+};
+
+void list_members(const std::vector<IdlAccount>& accounts, const std::string& group, std::vector<Member>& members)
 {
     for (const auto& account : accounts) {
         if (account.members.empty())
-            names.emplace_back(group, account.name);
+            members.push_back({group, &account});
         else
-            list_names(account.members, account.name + ".", names);
+            list_members(account.members, account.name + ".", members);
     }
 }
 
-std::vector<std::string> account_names(const std::vector<IdlAccount>& accounts)
+std::vector<IdlAccount> positions_of(const std::vector<IdlAccount>& accounts)
 {
-    std::vector<std::pair<std::string, std::string>> members; // group and name
-    list_names(accounts, "", members);
+    std::vector<Member> members;
+    list_members(accounts, "", members);
     std::map<std::string_view, int> uses;
-    for (const auto& [group, name] : members)
-        ++uses[name];
+    for (const auto& member : members)
+        ++uses[member.account->name];
     std::map<std::string, int> taken;
-    std::vector<std::string> names;
-    for (const auto& [group, name] : members) {
-        const auto full = uses[name] > 1 ? group + name : name;
+    std::vector<IdlAccount> positions;
+    for (const auto& [group, account] : members) {
+        const auto full = uses[account->name] > 1 ? group + account->name : account->name;
         auto& count = taken[full];
-        auto unique = full;
-        while (++count > 1 && !taken.emplace(unique = fmt::format("{} ({})", full, count), 1).second) {
+        positions.push_back(*account);
+        auto& name = positions.back().name = full;
+        while (++count > 1 && !taken.emplace(name = fmt::format("{} ({})", full, count), 1).second) {
         }
-        names.push_back(std::move(unique));
     }
-    return names;
+    return positions;
 }
 
 template<class T>
@@ -433,7 +437,7 @@ IdlResult<Idl> decode_idl_data(std::string_view document)
     for (auto& instruction : idl.instructions) {
         if (!instruction.discriminator)
             instruction.discriminator = TRY(compute_default_anchor_discriminator(instruction.name));
-        instruction.account_names = account_names(instruction.accounts);
+        instruction.positions = positions_of(instruction.accounts);
     }
     if (parsed->contains("types"))
         idl.types = TRY(read_all<IdlTypeDefinition>(*parsed, "types"));

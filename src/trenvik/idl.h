@@ -106,9 +106,9 @@ struct IdlInstruction {
     std::vector<IdlAccount> accounts;
     std::vector<IdlField> args;
 
-    // By the accounts' positions: a group gives the names of its members. No two are equal, so that none hides another:
-    // a name that several groups have stands behind its group's, as in "depositAccounts.owner".
-    std::vector<std::string> account_names = {};
+    // What stands at each position of its accounts: a group stands for its members. No two have the same name, so that
+    // none hides another: one that several groups have stands behind its group's, as in "depositAccounts.owner".
+    std::vector<IdlAccount> positions = {};
 
     static const base::json::Record record;
 };

@@ -267,12 +267,12 @@ IdlResult<DecodedInstruction> decode_instruction(base::ByteView data, const Idl&
 IdlResult<std::map<std::string, std::string>> create_accounts_map(std::span<const AccountAddress> accounts,
                                                                   const IdlInstruction& instruction)
 {
-    const auto& names = instruction.account_names;
-    if (accounts.size() < names.size())
+    const auto& positions = instruction.positions;
+    if (accounts.size() < positions.size())
         return refuse("too few accounts provided in transaction payload for instruction " + instruction.name);
     std::map<std::string, std::string> addresses;
-    for (std::size_t i = 0; i < names.size(); ++i)
-        addresses.emplace(names[i], text_of(accounts[i]));
+    for (std::size_t i = 0; i < positions.size(); ++i)
+        addresses.emplace(positions[i].name, text_of(accounts[i]));
     return addresses;
 }
 

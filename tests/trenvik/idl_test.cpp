@@ -141,8 +141,10 @@ TEST(Idl, NamesTheMembersOfGroups)
         {"name":"out","accounts":[{"name":"owner"},{"name":"deep","accounts":[{"name":"recipient"}]}]},
         {"name":"payer"}]}]})");
     ASSERT_TRUE(idl) << idl.error();
-    EXPECT_THAT(idl->instructions.front().account_names,
-                ElementsAre("payer", "in.owner", "source", "out.owner", "recipient", "payer (2)"));
+    std::vector<std::string> names;
+    for (const auto& account : idl->instructions.front().positions)
+        names.push_back(account.name);
+    EXPECT_THAT(names, ElementsAre("payer", "in.owner", "source", "out.owner", "recipient", "payer (2)"));
 
     const std::vector<AccountAddress> accounts{SolanaAccount{"A"}, SolanaSingleAddressTableLookup{"T", 1}};
     EXPECT_EQ(create_accounts_map(accounts, idl->instructions.front()).error(),

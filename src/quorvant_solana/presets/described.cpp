@@ -7,6 +7,8 @@
 #include "trenvik/idl_document.h"
 
 #include <algorithm>
+#include <numeric>
+#include <ranges>
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
@@ -20,15 +22,34 @@ std::string Described::title() const
 
 const Account* Described::account(std::string_view name) const
 {
-    const auto& names = idl->account_names;
-    const auto position = static_cast<std::size_t>(std::ranges::find(names, name) - names.begin());
-    return position < std::min(names.size(), instruction->accounts.size()) ? &instruction->accounts[position] : nullptr;
+    const auto found = std::ranges::find(idl->positions, name, &trenvik::IdlAccount::name);
+    const auto position = static_cast<std::size_t>(found - idl->positions.begin());
+    const auto& accounts = instruction->accounts;
+    const bool is_there = found != idl->positions.end() && position < accounts.size() && !is_left_out(position);
+    return is_there ? &accounts[position] : nullptr;
 }
 
 std::string Described::account_name(std::size_t position) const
 {
-    const auto& names = idl->account_names;
-    return position < names.size() ? names[position] : fmt::format("Remaining Account {}", position - names.size() + 1);
+    const auto named = idl->positions.size();
+    return position < named ? idl->positions[position].name : fmt::format("Remaining Account {}", position - named + 1);
+}
+
+bool Described::is_left_out(std::size_t position) const
+{
+    const auto* address = instruction->accounts[position].address;
+    return position < idl->positions.size() && idl->positions[position].is_optional && address != nullptr &&
+           *address == program->id;
+}
+
+std::vector<std::size_t> Described::positions(bool by_name) const
+{
+    std::vector<std::size_t> order(instruction->accounts.size());
+    std::iota(order.begin(), order.end(), 0);
+    if (by_name)
+        std::ranges::sort(order | std::views::take(idl->positions.size()), {},
+                          [this](std::size_t i) { return std::string_view(idl->positions[i].name); });
+    return order;
 }
 
 std::optional<std::uint64_t> Described::number(const char* name) const

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Instructions in the words of their programs' documents.
 namespace quorvant_solana::presets
@@ -22,11 +23,17 @@ struct Described {
     // "Drift: deposit"
     std::string title() const;
 
-    // An account by its name; null when the instruction is too short for it.
+    // An account by its name; null when it is left out.
     const Account* account(std::string_view name) const;
 
     // The name of the account at a position. Those beyond the document's are counted: "Remaining Account 1".
     std::string account_name(std::size_t position) const;
+
+    // An account that may be left out has the program's own id in its place.
+    bool is_left_out(std::size_t position) const;
+
+    // The accounts' positions, or their order by name; those beyond the document's always come last.
+    std::vector<std::size_t> positions(bool by_name) const;
 
     // An argument that is a whole number.
     std::optional<std::uint64_t> number(const char* name) const;

@@ -6,8 +6,6 @@
 #include "quorvant_solana/presets/layouts.h"
 
 #include <algorithm>
-#include <map>
-#include <numeric>
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -160,14 +158,10 @@ std::string humanize(std::string_view name)
 AnnotatedPayloadField accounts_section(const Described& described)
 {
     const auto& accounts = described.instruction->accounts;
-    const auto named = std::min(described.idl->account_names.size(), accounts.size());
-    std::vector<std::size_t> positions(accounts.size());
-    std::iota(positions.begin(), positions.end(), 0);
-    std::ranges::sort(positions.begin(), positions.begin() + static_cast<std::ptrdiff_t>(named), {},
-                      [&](std::size_t i) { return described.account_name(i); });
+    const auto named = described.idl->positions.size();
     Rows rows;
     std::vector<std::string> unresolved;
-    for (const auto i : positions) {
+    for (const auto i : described.positions(true)) {
         const auto name = i < named ? humanize(described.account_name(i)) : described.account_name(i);
         if (accounts[i].address == nullptr)
             unresolved.push_back(fmt::format("{}: {}", name, accounts[i].text));

@@ -121,7 +121,7 @@ struct UserAction {
 std::optional<UserAction> read_action(const Described& described)
 {
     const auto* call = std::ranges::find(calls, described.idl->name, &Call::instruction);
-    if (call == std::end(calls) || described.instruction->accounts.size() < described.idl->account_names.size())
+    if (call == std::end(calls) || described.instruction->accounts.size() < described.idl->positions.size())
         return std::nullopt;
     const auto amount = described.number(call->amount);
     const auto limit = call->limit != nullptr ? described.number(call->limit) : std::nullopt;

@@ -71,15 +71,6 @@ struct Tokens {
     }
 };
 
-// An account that may be left out: the program's own id then stands in its place.
-const Account* optional_account(const Described& described, std::string_view name)
-{
-    const auto* account = described.account(name);
-    const bool is_there =
-        account != nullptr && (account->address == nullptr || *account->address != described.program->id);
-    return is_there ? account : nullptr;
-}
-
 std::string summary(const Route& route, const Tokens& in, const Tokens& out, const Described& described)
 {
     std::string text = fmt::format("{}: From {} To {} (", route.title, in.phrase(), out.phrase());
@@ -93,7 +84,7 @@ std::string summary(const Route& route, const Tokens& in, const Tokens& out, con
 
 void append_recipient(Rows& rows, const Described& described, const Tokens& out)
 {
-    const auto* recipient = optional_account(described, "destination_token_account");
+    const auto* recipient = described.account("destination_token_account");
     if (recipient == nullptr)
         recipient = described.account("user_destination_token_account");
     if (recipient != nullptr)
@@ -108,7 +99,7 @@ void append_rates(Rows& rows, const Described& described)
         if (points != 0 || rate.word == "slippage")
             rows.push_back(*create_number_field(rate.label, std::to_string(points), "bps"));
     }
-    if (const auto* account = optional_account(described, "platform_fee_account"))
+    if (const auto* account = described.account("platform_fee_account"))
         rows.push_back(create_text_field("Platform Fee Account", account->text));
 }
 

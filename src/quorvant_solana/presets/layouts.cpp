@@ -7,8 +7,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <numeric>
-#include <ranges>
 #include <span>
 
 #include <fmt/format.h>
@@ -53,16 +51,13 @@ void discriminator(Rows& rows, const Described& described)
     rows.push_back(create_text_field("Discriminator", base::hex(*described.idl->discriminator)));
 }
 
-// The accounts that have a name, by position or by name, and then the others: a program may pay into those too.
+// All of them, also those that have no name: a program may pay into these too.
 void append_accounts(Rows& rows, const Described& described, bool by_name, auto&& label)
 {
-    std::vector<std::size_t> positions(described.instruction->accounts.size());
-    std::iota(positions.begin(), positions.end(), 0);
-    const auto& names = described.idl->account_names;
-    if (by_name)
-        std::ranges::sort(positions | std::views::take(names.size()), {}, [&](std::size_t i) { return names[i]; });
-    for (const auto position : positions)
-        rows.push_back(create_account_field(label(position), *described.instruction, position));
+    for (const auto position : described.positions(by_name))
+        rows.push_back(described.is_left_out(position)
+                           ? create_text_field(label(position), "None")
+                           : create_account_field(label(position), *described.instruction, position));
 }
 
 void accounts(Rows& rows, const Described& described)
