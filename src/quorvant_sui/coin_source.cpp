@@ -1,0 +1,164 @@
+#include "quorvant_sui/coin_source.h"
+
+#include "quorvant_sui/coin.h"
+#include "quorvant_sui/inputs.h"
+
+namespace quorvant_sui
+{
+namespace
+{
+
+using quorvant::QuorvantError;
+
+constexpr int most_hops = 32;
+
+// One step back from a value to what it was made of; nothing where the trail ends.
+struct Step {
+    std::optional<SuiArgument> from = {};
+    bool fixes_amount = false;
+    std::optional<std::uint64_t> units = {};
+    std::optional<std::string> coin_type = {};
+};
+
+Step step_over(const ptb::Block& block, const SplitCoins& split, const NestedResult& coin)
+{
+    if (coin.result >= split.amounts.size())
+        return {split.coin, true};
+    return {split.coin, true, decode_pure_amount(block, split.amounts[coin.result], coin.command)};
+}
+
+Step step_over(const ptb::Block& block, const SuiProgrammableMoveCall& call, std::size_t place)
+{
+    if (!ptb::is_balance_or_coin_call(call) || call.type_arguments.size() != 1)
+        return {};
+    Step step{.coin_type = type_tag_to_string(call.type_arguments[0])};
+    const auto& function = call.function.text;
+    if (function == "zero") {
+        step.fixes_amount = true;
+        step.units = 0;
+    } else if ((function == "from_balance" || function == "into_balance") && call.arguments.size() == 1) {
+        step.from = call.arguments[0];
+    } else if (function == "redeem_funds" && !call.arguments.empty()) {
+        step.from = call.arguments[0];
+        step.fixes_amount = true;
+        const auto* withdrawal = std::get_if<FundsWithdrawal>(block.input(call.arguments[0]));
+        if (withdrawal != nullptr &&
+            ptb::ensure_unmodified_before(block, call.arguments[0], place, "withdrawal", ptb::takes_by_value))
+            step.units = std::get<0>(withdrawal->maximum);
+    }
+    return step;
+}
+
+Step step_back(const ptb::Block& block, const NestedResult& value)
+{
+    if (const auto* split = std::get_if<SplitCoins>(&block.commands()[value.command]))
+        return step_over(block, *split, value);
+    const auto* call = block.call(value.command);
+    return call != nullptr ? step_over(block, *call, value.command) : Step();
+}
+
+} // namespace
+
+quorvant::Result<CoinSource> trace_coin(const ptb::Block& block, const SuiArgument& coin, std::size_t consumer)
+{
+    CoinSource source{ptb::canonical(coin)};
+    bool is_open = true; // the amount may still be found
+    for (int hops = 0; const auto* value = std::get_if<NestedResult>(&source.root); ++hops) {
+        if (hops == most_hops)
+            return quorvant::refuse(QuorvantError::Kind::ValidationError,
+                                    "Sui coin reference chain exceeded max depth of 32 hops (possible cycle)");
+        const auto place = TRY(ptb::producing_command(block, consumer, source.root, "coin"));
+        is_open = is_open && ptb::ensure_unmodified_before(block, source.root, consumer, "coin", ptb::takes_by_value);
+        auto step = step_back(block, *value);
+        if (is_open)
+            source.units = step.units;
+        if (is_open && step.coin_type)
+            source.calls.push_back(place);
+        if (!source.coin_type)
+            source.coin_type = std::move(step.coin_type);
+        if (!step.from)
+            return source;
+        is_open = is_open && !step.fixes_amount;
+        source.root = ptb::canonical(*step.from);
+        consumer = place;
+    }
+    if (std::holds_alternative<GasCoin>(source.root))
+        source.coin_type = sui_type;
+    return source;
+}
+
+std::optional<std::uint64_t> decode_pure_amount(const ptb::Block& block, const SuiArgument& amount,
+                                                std::size_t consumer)
+{
+    const auto* input = block.input(amount);
+    if (input == nullptr ||
+        !ptb::ensure_unmodified_before(block, amount, consumer, "amount", ptb::is_balance_or_coin_call))
+        return std::nullopt;
+    const auto number = decode_number<std::uint64_t>(*input);
+    return number ? std::optional(*number) : std::nullopt;
+}
+
+void Payers::Shares::add(const Shares& other)
+{
+    sender = sender || other.sender;
+    gas_owner = gas_owner || other.gas_owner;
+}
+
+Payers::Payers(const ptb::Block& block, const SuiAddress& sender, const SuiAddress& gas_owner)
+    : block_(&block), sender_(sender), gas_owner_(gas_owner)
+{
+}
+
+Payers::Shares Payers::shares(const SuiCallArg& input) const
+{
+    if (const auto* withdrawal = std::get_if<FundsWithdrawal>(&input)) {
+        const bool is_sponsor = std::holds_alternative<FundsWithdrawal::FromSponsor>(withdrawal->source);
+        return {!is_sponsor, is_sponsor};
+    }
+    const auto* object = std::get_if<ObjectInput>(&input);
+    return {object != nullptr && !std::holds_alternative<SharedObject>(*object), false};
+}
+
+Payers::Shares Payers::shares(const SuiArgument& value) const
+{
+    if (const auto found = merged_.find(ptb::canonical(value)); found != merged_.end())
+        return found->second;
+    if (std::holds_alternative<GasCoin>(value))
+        return {false, true};
+    if (const auto* input = block_->input(value))
+        return shares(*input);
+    const auto result = ptb::canonical(value);
+    const auto* place = std::get_if<NestedResult>(&result);
+    return place != nullptr && place->command < results_.size() ? results_[place->command] : Shares();
+}
+
+void Payers::pass(std::size_t command)
+{
+    Shares all;
+    std::optional<SuiArgument> receiver;
+    const auto* call = block_->call(command);
+    const bool is_join = call != nullptr && ptb::is_balance_or_coin_call(*call) && call->function.text == "join";
+    for (const auto& [value, role] : ptb::command_arguments(block_->commands()[command])) {
+        all.add(shares(value));
+        if (role == ptb::Role::Destination || (is_join && !receiver))
+            receiver = value;
+    }
+    if (receiver)
+        merged_[ptb::canonical(*receiver)] = all;
+    results_.push_back(all);
+}
+
+std::vector<SuiAddress> Payers::of(const SuiArguments& values) const
+{
+    Shares all;
+    for (const auto& value : values)
+        all.add(shares(value));
+    std::vector<SuiAddress> payers;
+    if (all.sender || !all.gas_owner || sender_ == gas_owner_)
+        payers.push_back(sender_);
+    if (all.gas_owner && sender_ != gas_owner_)
+        payers.push_back(gas_owner_);
+    return payers;
+}
+
+} // namespace quorvant_sui

@@ -1,0 +1,29 @@
+#include "quorvant_sui/protocol.h"
+
+#include <algorithm>
+
+namespace quorvant_sui
+{
+namespace
+{
+
+constexpr const Protocol* known_protocols[] = {
+    &protocols::momentum, &protocols::suilend, &protocols::sui_native_staking,
+    &protocols::cetus,    &protocols::fluid,   &protocols::hashi};
+
+} // namespace
+
+const KnownCall* find_call(const SuiProgrammableMoveCall& call)
+{
+    for (const auto* protocol : known_protocols) {
+        if (std::ranges::find(protocol->packages, call.package) == protocol->packages.end())
+            continue;
+        const auto known = std::ranges::find_if(protocol->calls, [&](const KnownCall& candidate) {
+            return candidate.module == call.module.text && candidate.function == call.function.text;
+        });
+        return known == protocol->calls.end() ? nullptr : &*known;
+    }
+    return nullptr;
+}
+
+} // namespace quorvant_sui
