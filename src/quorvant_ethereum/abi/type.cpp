@@ -157,25 +157,6 @@ std::string format_fixed_bytes(base::ByteView word, std::size_t size)
     return base::prefixed_hex(bytes);
 }
 
-std::string format_word(const Type& type, base::ByteView word)
-{
-    const auto number = base::u256_from_big_endian(word);
-    switch (type.kind) {
-    case Kind::Bool:
-        return number != 0 ? "true" : "false";
-    case Kind::Int:
-        return format_int(number, type.size);
-    case Kind::Uint:
-        return base::decimal(number & (~base::U256(0) >> (256 - type.size)));
-    case Kind::Address:
-        return base::prefixed_hex(word.last(20));
-    case Kind::Function:
-        return base::prefixed_hex(word.first(24));
-    default:
-        return format_fixed_bytes(word, type.size);
-    }
-}
-
 bool write(std::string& out, const Type& type, Reader& reader);
 
 bool write_bytes(std::string& out, const Type& type, Reader& reader)
@@ -241,6 +222,25 @@ bool write(std::string& out, const Type& type, Reader& reader)
 }
 
 } // namespace
+
+std::string format_word(const Type& type, base::ByteView word)
+{
+    const auto number = base::u256_from_big_endian(word);
+    switch (type.kind) {
+    case Kind::Bool:
+        return number != 0 ? "true" : "false";
+    case Kind::Int:
+        return format_int(number, type.size);
+    case Kind::Uint:
+        return base::decimal(number & (~base::U256(0) >> (256 - type.size)));
+    case Kind::Address:
+        return base::prefixed_hex(word.last(20));
+    case Kind::Function:
+        return base::prefixed_hex(word.first(24));
+    default:
+        return format_fixed_bytes(word, type.size);
+    }
+}
 
 Parsed parse_type(std::string_view text)
 {

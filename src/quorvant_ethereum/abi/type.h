@@ -37,6 +37,9 @@ struct Type {
 // Reads a type as Solidity writes it, such as "(uint256,address)[]". The refusal is the reason.
 std::expected<Type, std::string> parse_type(std::string_view text);
 
+// The value that a word holds, of any type that takes no more than one.
+std::string format_word(const Type& type, base::ByteView word);
+
 // Takes the next value off a call and writes it. Nothing means that the call doesn't hold one.
 std::optional<std::string> format_dyn_sol_value(const Type& type, Reader& reader);
 

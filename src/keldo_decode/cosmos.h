@@ -1,0 +1,16 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "keldo_decode/error.h"
+
+#include <string>
+#include <string_view>
+
+namespace keldo_decode::cosmos
+{
+
+// The address of a key on the chain whose addresses begin with the prefix.
+Result<std::string> secp256k1_address(std::string_view prefix, const base::ByteArray<33>& public_key);
+Result<std::string> ml_dsa65_address(std::string_view prefix, base::ByteView public_key);
+
+} // namespace keldo_decode::cosmos

@@ -1,0 +1,31 @@
+#include "keldo_decode/review/flow.h"
+
+#include "keldo_keys/path_form.h"
+
+namespace keldo_decode::review
+{
+
+Result<void> check_size(base::ByteView payload)
+{
+    if (payload.size() > longest_payload)
+        return refuse(DecodeError::Kind::TooLarge);
+    return {};
+}
+
+Result<KeyRef> find_key(const Accounts& accounts, const Request& request)
+{
+    const auto& [path, public_key, vault] = request.account;
+    if (vault == nullptr) {
+        if (!keldo_keys::has_form(path, accounts.path))
+            return unsupported_account(std::string(path));
+        return KeyRef{std::string(path), accounts.key};
+    }
+    if (vault->id != request.vault_id)
+        return unsupported_account("vault mismatch");
+    const auto* scheme = vault->schemes.get(path);
+    if (scheme == nullptr || accounts.takes_vault_key == nullptr || !accounts.takes_vault_key(*scheme))
+        return unsupported_account(std::string(path).append(accounts.refused_vault_key));
+    return KeyRef{std::string(path), KeyRef::Form::Pq, *scheme};
+}
+
+} // namespace keldo_decode::review

@@ -1,0 +1,155 @@
+#include "keldo_decode/review/rows.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace keldo_decode::review
+{
+namespace
+{
+
+using quorvant::SignablePayloadField;
+using quorvant::SignablePayloadFieldListLayout;
+using quorvant::SignablePayloadFieldPreviewLayout;
+
+constexpr int deepest = 8;
+
+// Text that would leave its line or turn the direction of others is written with escapes, so that nothing of it is
+// lost.
+std::string one_line(std::string_view text)
+{
+    auto safe = base::neutralize(text);
+    return safe == text ? safe : base::quote(text);
+}
+
+std::string_view of(const std::optional<std::string>& text)
+{
+    return text ? std::string_view(*text) : std::string_view();
+}
+
+// What a field may say beside its fallback text.
+std::array<std::string_view, 3> details(const SignablePayloadField& field)
+{
+    return std::visit(
+        []<class Body>(const Body& body) -> std::array<std::string_view, 3> {
+            if constexpr (requires { body.badge_text; })
+                return {body.name, of(body.note), of(body.badge_text)};
+            else if constexpr (requires { body.name; })
+                return {body.name};
+            else if constexpr (requires { body.abbreviation; })
+                return {of(body.abbreviation)};
+            else if constexpr (requires { body.explanation; })
+                return {body.explanation};
+            else
+                return {};
+        },
+        field.body);
+}
+
+// The fallback text, and in parentheses what it leaves out.
+std::string value_of(const SignablePayloadField& field)
+{
+    auto value = field.common.fallback_text;
+    std::string rest;
+    for (const auto detail : details(field)) {
+        if (detail != field.common.label && !value.contains(detail))
+            rest.append(rest.empty() ? "" : ", ").append(detail);
+    }
+    if (rest.empty())
+        return value;
+    return value.empty() ? rest : value.append(" (").append(rest).append(")");
+}
+
+const SignablePayloadFieldListLayout* list_within(const SignablePayloadField& field)
+{
+    if (const auto* list = field.as<SignablePayloadFieldListLayout>())
+        return list;
+    const auto* preview = field.as<SignablePayloadFieldPreviewLayout>();
+    if (preview == nullptr)
+        return nullptr;
+    if (preview->expanded && !preview->expanded->fields.empty())
+        return &*preview->expanded;
+    return preview->condensed ? &*preview->condensed : nullptr;
+}
+
+} // namespace
+
+std::string join(std::string_view prefix, std::string_view label)
+{
+    std::string out(prefix);
+    if (!prefix.empty() && !label.empty())
+        out += " / ";
+    return out.append(label);
+}
+
+void Rows::push(std::string_view label, std::string_view value)
+{
+    copy({one_line(label), one_line(value)});
+}
+
+void Rows::local(std::string_view label, std::string_view value)
+{
+    copy({one_line(label), one_line(value), true, true});
+}
+
+void Rows::unknown(std::string_view label, std::string_view value, Completeness left)
+{
+    copy({one_line(label), one_line(value), false});
+    lower_to(left);
+}
+
+void Rows::gap(std::string_view label, std::string_view value, Completeness left)
+{
+    copy({one_line(label), one_line(value), false, true});
+    lower_to(left);
+}
+
+void Rows::copy(ReviewField row)
+{
+    if (!row.decoded)
+        lower_to(Completeness::Partial);
+    fields_.push_back(std::move(row));
+}
+
+void Rows::copy(const Rows& rows)
+{
+    fields_.insert(fields_.end(), rows.fields_.begin(), rows.fields_.end());
+    lower_to(rows.completeness_);
+}
+
+void Rows::lower_to(Completeness completeness)
+{
+    completeness_ = std::max(completeness_, completeness);
+}
+
+void Rows::add(std::span<const SignablePayloadField> fields)
+{
+    for (const auto& field : fields) {
+        lower_to(quorvant::completeness(field));
+        add(field, "", true, 0);
+    }
+}
+
+void Rows::add(const SignablePayloadField& field, std::string_view prefix, bool decoded, int depth)
+{
+    if (field.as<quorvant::SignablePayloadFieldDivider>() != nullptr)
+        return;
+    const auto label = join(prefix, field.common.label);
+    const auto* list = list_within(field);
+    const bool has_rows = list != nullptr && !list->fields.empty();
+    const bool is_cut = has_rows && depth == deepest;
+    decoded = decoded && !is_cut && field.mark.value_or(Completeness::Complete) != Completeness::Undecoded;
+    if (has_rows && !is_cut) {
+        for (const auto& inner : list->fields)
+            add(inner.signable_payload_field, label, decoded, depth + 1);
+    } else if (decoded && quorvant::completeness(field) == Completeness::Complete) {
+        push(label, value_of(field));
+    } else {
+        unknown(label, value_of(field));
+    }
+}
+
+} // namespace keldo_decode::review

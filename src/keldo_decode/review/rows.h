@@ -1,0 +1,60 @@
+#pragma once
+
+#include "quorvant/payload.h"
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace keldo_decode::review
+{
+
+using quorvant::Completeness;
+
+// One line of a review.
+struct ReviewField {
+    std::string label;
+    std::string value;
+    bool decoded = true; // false for what is shown raw or not at all, and for dangers
+    bool own = false;    // said by the review itself, not by the request
+    bool operator==(const ReviewField&) const = default;
+};
+
+// The rows of a review, and how much of the request they say. Whatever a label or value holds, it stays on one line.
+class Rows
+{
+public:
+    // Content of the request, and what the review says about it.
+    void push(std::string_view label, std::string_view value);
+    void local(std::string_view label, std::string_view value);
+
+    // Content that isn't understood, and what the review knows to be missing. Nothing says so but these, so the review
+    // can't be complete any more.
+    void unknown(std::string_view label, std::string_view value, Completeness left = Completeness::Partial);
+    void gap(std::string_view label, std::string_view value, Completeness left = Completeness::Partial);
+
+    // A row for each field of a visualiser's tree that holds no others, under the labels that lead to it. Their marks
+    // say which are raw.
+    void add(std::span<const quorvant::SignablePayloadField> fields);
+
+    // Rows as they are, which were made elsewhere.
+    void copy(ReviewField row);
+    void copy(const Rows& rows);
+
+    void lower_to(Completeness completeness);
+
+    const std::vector<ReviewField>& fields() const { return fields_; }
+    Completeness completeness() const { return completeness_; }
+
+private:
+    void add(const quorvant::SignablePayloadField& field, std::string_view prefix, bool decoded, int depth);
+
+    std::vector<ReviewField> fields_;
+    Completeness completeness_ = Completeness::Complete;
+};
+
+// The label of a row within another: "Message 1 / Amount". Without a prefix, the label alone.
+std::string join(std::string_view prefix, std::string_view label);
+
+} // namespace keldo_decode::review

@@ -1,0 +1,111 @@
+// Writes ethereum.json: requests as the SDKs of Ethereum and of Safe make them, each with the digest that they would have signed.
+// Run it in a folder outside of this tree where `npm install viem@2 @safe-global/protocol-kit@8` has been done:
+//     node make_ethereum.mjs > ethereum.json
+import { encodeMultiSendData, generateTypedData } from '@safe-global/protocol-kit';
+import { concat, encodeFunctionData, hashTypedData, keccak256, numberToHex, parseAbi, parseEther, parseGwei,
+         serializeTransaction, toHex } from 'viem';
+
+const USDC = '0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48';
+const ALICE = '0x52908400098527886e0f7030069857d2e4169ee7';
+const ZERO = '0x0000000000000000000000000000000000000000';
+const BOB = '0xde709f2102306220921060314715629080e2fb77';
+
+const request = (chain, kind, path, publicKeyHex) => (payloadHex, digest, more = {}) => ({
+    request: { chain, kind, payloadHex: payloadHex.slice(2), publicKeyHex, path, ...more }, digest: digest?.slice(2),
+});
+const key = '0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798';
+
+// Ethereum's transactions.
+const transactionRequest = request('ethereum', 'transaction', "m/44'/60'/0'/0/0", key);
+const ethereum = (bytes, more) => transactionRequest(bytes, keccak256(bytes), { chainId: 1, ...more });
+
+const call = (signature, ...args) => {
+    const abi = parseAbi(['function ' + signature]);
+    return encodeFunctionData({ abi, functionName: abi[0].name, args });
+};
+
+const transaction = more => serializeTransaction({
+    chainId: 1, nonce: 7, gas: 21000n, to: ALICE, maxFeePerGas: parseGwei('30'), maxPriorityFeePerGas: parseGwei('1.5'), ...more,
+});
+const ether = transaction({ value: parseEther('1') });
+const accessList = [{ address: USDC, storageKeys: [numberToHex(1, { size: 32 }), numberToHex(2, { size: 32 })] },
+                    { address: BOB, storageKeys: [] }];
+const legacy = { nonce: 300, gas: 60000n, gasPrice: parseGwei('20'), to: BOB, value: 5n, chainId: 10 };
+
+
+// Typed data. Numbers are written as texts, as wallets send them.
+const typedDataRequest = request('ethereum', 'typedData', "m/44'/60'/0'/0/0", key);
+const typedData = document => {
+    const text = JSON.stringify(document, (_, value) => typeof value === 'bigint' ? value.toString() : value);
+    return typedDataRequest(toHex(text), hashTypedData(document));
+};
+const fields = text => text.split(', ').map(field => ({ type: field.split(' ')[0], name: field.split(' ')[1] }));
+const domain = { name: 'USD Coin', version: '2', chainId: 1, verifyingContract: USDC };
+const domainFields = fields('string name, string version, uint256 chainId, address verifyingContract');
+
+const mail = {
+    types: { EIP712Domain: domainFields, Person: fields('string name, address wallet'),
+             Mail: fields('Person from, Person to, string contents') },
+    primaryType: 'Mail',
+    domain: { name: 'Ether Mail', version: '1', chainId: 1, verifyingContract: '0xCcCCccccCCCCcCCCCCCcCcCccCcCCCcCcccccccC' },
+    message: { from: { name: 'Cow', wallet: '0xCD2a3d9F938E13CD947Ec05AbC7FE734Df8DD826' },
+               to: { name: 'Bob', wallet: '0xbBbBBBBbbBBBbbbBbbBbbbbBBbBbbbbBbBbbBBbB' }, contents: 'Hello, Bob!' },
+};
+const permit = {
+    types: { EIP712Domain: domainFields,
+             Permit: fields('address owner, address spender, uint256 value, uint256 nonce, uint256 deadline') },
+    primaryType: 'Permit', domain,
+    message: { owner: ALICE, spender: BOB, value: 2n ** 256n - 1n, nonce: 0n, deadline: 1700000000n },
+};
+const everything = {
+    types: { EIP712Domain: domainFields, Leaf: fields('bytes32 id, int8 small'),
+             All: fields('bool yes, int256 least, uint8[2][] pairs, Leaf[] leaves, Leaf[] none, bytes data, bytes4 four, string text') },
+    primaryType: 'All', domain,
+    message: { yes: true, least: -(2n ** 255n), pairs: [[1, 2], [3, 255]],
+               leaves: [{ id: numberToHex(7, { size: 32 }), small: -128 }, { id: numberToHex(8, { size: 32 }), small: 127 }],
+               none: [], data: '0xff00', four: '0x01020304', text: 'two\nlines' },
+};
+
+// A Safe's transactions.
+const SAFE = '0x5afe5afe5afe5afe5afe5afe5afe5afe5afe5afe';
+const MULTI_SEND = '0x38869bf66a61cf6bdb996a6ae40d5853fd43b526';
+const safe = more => typedData(generateTypedData({
+    safeAddress: SAFE, safeVersion: '1.4.1', chainId: 1n,
+    data: { to: BOB, value: '5', data: '0x', operation: 0, safeTxGas: '0', baseGas: '0', gasPrice: '0', gasToken: ZERO,
+            refundReceiver: ZERO, nonce: 3, ...more },
+}));
+const multiSend = calls => ({
+    to: MULTI_SEND, value: '0', operation: 1,
+    data: call('multiSend(bytes)', encodeMultiSendData(calls.map(one => ({ operation: 0, data: '0x', value: '0', ...one })))),
+});
+
+const requests = {
+    payment: ethereum(ether),
+    payment_elsewhere: ethereum(serializeTransaction(legacy), { chainId: 10 }),
+    token_payment: ethereum(transaction({ to: USDC, data: call('transfer(address, uint256)', BOB, 1234567n), accessList })),
+    unknown_call: ethereum(transaction({ to: BOB, data: call('claim(address, uint256)', BOB, 7n) })),
+    creation: ethereum(transaction({ to: undefined, data: '0x6000' })),
+    nothing: ethereum(transaction({})),
+    other_network: ethereum(ether, { chainId: 5 }),
+    wrong_path: ethereum(ether, { path: "m/44'/60'/1'/0/0" }),
+    trailing_byte: ethereum(concat([ether, '0x00'])),
+    access_list_type: ethereum(serializeTransaction({ ...legacy, chainId: 1, accessList })),
+    any_network: ethereum(serializeTransaction({ ...legacy, chainId: undefined, type: 'legacy' })),
+
+    typed_data_mail: typedData(mail),
+    typed_data_permit: typedData(permit),
+    typed_data_permit_without_contract: typedData({
+        ...permit, domain: { ...domain, verifyingContract: undefined },
+        types: { ...permit.types, EIP712Domain: domainFields.slice(0, 3) },
+    }),
+    typed_data_everything: typedData(everything),
+
+    safe_payment: safe({}),
+    safe_call: safe({ data: call('claim(address, uint256)', BOB, 7n) }),
+    safe_foreign_code: safe({ operation: 1 }),
+    safe_batch: safe(multiSend([{ to: ALICE, value: '1' }, { to: BOB, value: '2' }])),
+    safe_batch_within_batch: safe(multiSend([{ to: ALICE, value: '1' }, multiSend([{ to: BOB, value: '2' }, { to: BOB, operation: 1 }])])),
+    safe_refund: safe({ baseGas: '5000000000000', gasPrice: '1', gasToken: USDC, refundReceiver: BOB }),
+};
+
+console.log(JSON.stringify(requests, null, 1));

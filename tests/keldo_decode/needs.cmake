@@ -1,0 +1,1 @@
+target_link_libraries(keldo_decode_tests PRIVATE show_review)
