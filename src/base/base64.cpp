@@ -1,5 +1,6 @@
 #include "base/base64.h"
 
+#include <algorithm>
 #include <array>
 
 namespace base
@@ -57,6 +58,23 @@ std::optional<Bytes> unbase64(std::string_view text)
         }
     }
     return out;
+}
+
+std::string base64url(ByteView bytes)
+{
+    auto text = base64(bytes);
+    text.erase(text.find_last_not_of('=') + 1);
+    std::ranges::replace(text, '+', '-');
+    std::ranges::replace(text, '/', '_');
+    return text;
+}
+
+std::optional<Bytes> unbase64url(std::string_view text)
+{
+    std::string standard(text);
+    std::ranges::replace(standard, '-', '+');
+    std::ranges::replace(standard, '_', '/');
+    return unbase64(standard);
 }
 
 } // namespace base

@@ -16,4 +16,8 @@ std::string base64(ByteView bytes, std::string text = {});
 // ignored; every other character, white space too, refuses the text.
 std::optional<Bytes> unbase64(std::string_view text);
 
+// The alphabet for addresses on the web, without padding. It is read in the other alphabet, too.
+std::string base64url(ByteView bytes);
+std::optional<Bytes> unbase64url(std::string_view text);
+
 } // namespace base

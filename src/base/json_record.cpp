@@ -104,8 +104,8 @@ Result<void> read_items(std::span<const Slot> slots, const Record& table, Value:
         if (i < items.size())
             TRY(within(i, slots[i].field->read(slots[i].record, std::move(items[i]))));
         else if (!slots[i].field->may_end)
-            return refuse(fmt::format("invalid length {}, expected struct {} with {} elements", items.size(),
-                                      table.name, slots.size()));
+            return refuse(fmt::format("invalid length {}, expected struct {} with {} element{}", items.size(),
+                                      table.name, slots.size(), slots.size() == 1 ? "" : "s"));
     }
     if (items.size() > slots.size())
         return refuse(fmt::format("invalid length {}, expected fewer elements in array", items.size()));

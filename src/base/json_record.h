@@ -29,8 +29,9 @@
 //
 // Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
 // also maps by text, enumerations with a function `json_names` beside them that gives their values' names in order, and
-// variants of records with a function `json_choice` that says how they are told apart. This header brings the whole
-// JSON library with it, so it belongs into sources.
+// variants of records with a function `json_choice` that says how they are told apart, and types with a function
+// `Result<void> read_json(Value&&, T& out)`. This header brings the whole JSON library with it, so it belongs into
+// sources.
 namespace base::json
 {
 
@@ -167,6 +168,10 @@ Result<T> read(Value&& value)
         return members;
     } else if constexpr (is_variant<T>) {
         return read_variant<T>(std::move(value));
+    } else if constexpr (requires(T& out) { read_json(std::move(value), out); }) {
+        T content;
+        TRY(read_json(std::move(value), content));
+        return content;
     } else {
         T record;
         TRY(read_record(&record, T::record, std::move(value)));
@@ -228,9 +233,9 @@ Content member_type(Content Owner::*);
 template<class Owner, class Content>
 Owner member_owner(Content Owner::*);
 
-// The field that a member of a record is.
+// The field that a member of a record is that is only read.
 template<auto Member>
-constexpr Field field(std::string_view key, bool required = !is_optional<decltype(member_type(Member))>)
+constexpr Field readable(std::string_view key, bool required = !is_optional<decltype(member_type(Member))>)
 {
     using Owner = decltype(member_owner(Member));
     using Content = decltype(member_type(Member));
@@ -242,8 +247,18 @@ constexpr Field field(std::string_view key, bool required = !is_optional<decltyp
             static_cast<Owner*>(record)->*Member = TRY(read<Content>(std::move(value)));
             return {};
         },
-        .write = [](const void* record) { return json::write(static_cast<const Owner*>(record)->*Member); },
+        .write = nullptr,
     };
+}
+
+// The field that a member of a record is.
+template<auto Member>
+constexpr Field field(std::string_view key, bool required = !is_optional<decltype(member_type(Member))>)
+{
+    using Owner = decltype(member_owner(Member));
+    auto written = readable<Member>(key, required);
+    written.write = [](const void* record) { return json::write(static_cast<const Owner*>(record)->*Member); };
+    return written;
 }
 
 // The same for an optional that is left out when it is empty, where `field` writes null.

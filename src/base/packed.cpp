@@ -38,7 +38,7 @@ Result<ByteView> Reader::take(std::uint64_t size)
 {
     if (const auto taken = input_.take(size))
         return *taken;
-    return std::unexpected(fmt::format("unexpected end of input: {} bytes wanted, {} left", size, input_.left()));
+    return end_of_input(fmt::format("{} bytes wanted, {} left", size, input_.left()));
 }
 
 Result<std::uint64_t> Reader::count(Count form)
@@ -70,15 +70,14 @@ Result<std::size_t> Reader::length()
 {
     const auto number = TRY(count(format_.length));
     if (number > input_.left())
-        return std::unexpected(
-            fmt::format("unexpected end of input: a list of {} items in {} bytes", number, input_.left()));
+        return end_of_input(fmt::format("a list of {} items in {} bytes", number, input_.left()));
     return number;
 }
 
 Result<void> Reader::end() const
 {
     if (!input_.done())
-        return std::unexpected(fmt::format("{} bytes left over", input_.left()));
+        return std::unexpected(fmt::format(fmt::runtime(format_.words.left_over), input_.left()));
     return {};
 }
 
@@ -86,7 +85,7 @@ Result<void> Reader::into(bool& out)
 {
     const auto byte = TRY(take(1))[0];
     if (byte > 1)
-        return std::unexpected(fmt::format("invalid boolean {}", byte));
+        return std::unexpected(fmt::format(fmt::runtime(format_.words.invalid_boolean), byte));
     out = byte == 1;
     return {};
 }
@@ -113,9 +112,15 @@ Result<void> Reader::enter()
     return {};
 }
 
-std::unexpected<std::string> Reader::unknown_kind(std::uint64_t kind)
+std::unexpected<std::string> Reader::end_of_input(std::string_view sizes) const
 {
-    return std::unexpected(fmt::format("unknown kind {}", kind));
+    const auto words = format_.words.end_of_input;
+    return std::unexpected(words.empty() ? fmt::format("unexpected end of input: {}", sizes) : std::string(words));
+}
+
+std::unexpected<std::string> Reader::unknown_kind(std::uint64_t kind) const
+{
+    return std::unexpected(fmt::format(fmt::runtime(format_.words.unknown_kind), kind));
 }
 
 Writer& Writer::count(Count form, std::uint64_t number)

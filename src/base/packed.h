@@ -8,6 +8,7 @@
 #include <expected>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -41,9 +42,18 @@ enum class Count : std::uint8_t {
     Uleb128, // seven bits a byte, 32 bits at most
     Short16, // the same with 16 bits
 };
+
+// What a reader says to the common faults of an input. A pair of braces stands for the number that is at fault.
+struct Words {
+    std::string_view end_of_input = {}; // without words of its own, it gives the sizes
+    std::string_view unknown_kind = "unknown kind {}";
+    std::string_view invalid_boolean = "invalid boolean {}";
+    std::string_view left_over = "{} bytes left over";
+};
 struct Format {
     Count length;
     Count kind;
+    Words words = {};
 };
 inline constexpr Format borsh{Count::Word32, Count::Byte};     // NEAR, and most programs on Solana
 inline constexpr Format bcs{Count::Uleb128, Count::Uleb128};   // Sui
@@ -170,7 +180,8 @@ private:
     Result<void> into(std::monostate&) { return {}; }
 
     Result<void> enter();
-    static std::unexpected<std::string> unknown_kind(std::uint64_t kind);
+    std::unexpected<std::string> unknown_kind(std::uint64_t kind) const;
+    std::unexpected<std::string> end_of_input(std::string_view sizes) const;
 
     Cursor input_;
     Format format_;

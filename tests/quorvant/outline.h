@@ -21,6 +21,18 @@ inline std::string outline(const quorvant::SignablePayloadField& field, std::siz
     return text;
 }
 
+// The same for fields that stand in a row. What a visualiser marked as raw says so.
+inline std::string outline(const std::vector<quorvant::SignablePayloadField>& fields)
+{
+    std::string text;
+    for (const auto& field : fields) {
+        text += outline(field);
+        if (field.mark && *field.mark != quorvant::Completeness::Complete)
+            text.insert(text.size() - 1, *field.mark == quorvant::Completeness::Partial ? "  [partly raw]" : "  [raw]");
+    }
+    return text;
+}
+
 // What a person reads of a field: a line with its label and text, and below it, set in, its rows.
 inline std::string outline(const std::optional<quorvant::SignablePayloadField>& field)
 {
