@@ -54,6 +54,7 @@ struct Format {
     Count length;
     Count kind;
     Words words = {};
+    int version = 0; // for types that a later version of the format writes otherwise
 };
 inline constexpr Format borsh{Count::Word32, Count::Byte};     // NEAR, and most programs on Solana
 inline constexpr Format bcs{Count::Uleb128, Count::Uleb128};   // Sui
@@ -92,6 +93,7 @@ public:
     Result<std::size_t> length();
 
     ByteView rest() const { return input_.rest(); }
+    const Format& format() const { return format_; }
     Result<void> end() const;
 
 private:
@@ -232,6 +234,7 @@ public:
         return *this;
     }
     Writer& count(Count form, std::uint64_t number);
+    const Format& format() const { return format_; }
     Bytes take() { return std::move(out_); }
 
 private:

@@ -133,7 +133,6 @@ Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage 
 
 Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy)
 {
-    TRY(payload::check_request(request));
     auto sent = TRY(Payload::request(request.type, std::move(request.body), entropy));
     auto response = TRY(ask(key, phone, sent, link, entropy));
     request.body = std::move(sent.body);

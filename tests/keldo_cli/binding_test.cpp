@@ -1,7 +1,8 @@
-#include "base/text.h"
+#include "keldo_cli/payload/pczt/digests.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/urtypes/psbt.h"
+#include "keldo_wire/urtypes/zcash.h"
 #include "tests/support.h"
 
 #include <algorithm>
@@ -78,17 +79,57 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
     }
 }
 
-TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
+// Whole transactions, each with the answer of an honest or a dishonest signer.
+void expect_judgements(std::string_view file, UrMessage (*message)(base::Bytes document))
 {
-    for (const auto& row : nlohmann::json::parse(test::data("psbt.json"))) {
-        const auto message = [&](const char* name) {
-            return UrMessage{UrType::CryptoPsbt,
-                             keldo_wire::urtypes::psbt_to_cbor(test::unhex(row[name].get<std::string>()))};
-        };
+    for (const auto& row : nlohmann::json::parse(test::data(file))) {
+        const auto document = [&](const char* name) { return message(test::unhex(row[name].get<std::string>())); };
         const auto expected = row["refusal"].get<std::string>();
-        EXPECT_EQ(refusal(check_response(message("request"), message("answer"))),
+        EXPECT_EQ(refusal(check_response(document("request"), document("answer"))),
                   expected.empty() ? "" : "protocol: " + expected)
             << row["name"];
+    }
+}
+
+TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
+{
+    expect_judgements("psbt.json", [](base::Bytes document) {
+        return UrMessage{UrType::CryptoPsbt, keldo_wire::urtypes::psbt_to_cbor(document)};
+    });
+}
+
+TEST(Binding, ComparesAReturnedPcztAndVerifiesWhatWasAdded)
+{
+    expect_judgements("pczt.json", [](base::Bytes document) {
+        return UrMessage{UrType::ZcashPczt, keldo_wire::urtypes::ZcashPczt{std::move(document)}.to_cbor()};
+    });
+}
+
+TEST(Binding, HashesAZcashTransactionAsOthersDo)
+{
+    constexpr std::pair<std::string_view, std::string_view> known[] = {
+        {"50435a5401000000058ace9cb502b0e6dfa1050100c8a8f70101000001535353535353535353535353535353535353535353"
+         "53535353535353535353530000000000b0db061976a914751e76e8199196d454941c45d1b3a323f1433bd688ac0000010102"
+         "79be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798111111111111111111111111111111111111"
+         "111111111111111111111111111105ac80808008818080800880808080080000000000000001a08d061976a9144242424242"
+         "42424242424242424242424242424288ac000000000000000000000000000000000000000000000000000000000000000000"
+         "0000000000000100000000000000000000000000000000000000000000000000000000000000000003000000000000000000"
+         "000000000000000000000000000000000000000000000000000000",
+         "4938b85ae8b1b06c57b292e4821de88084b923765732a8772ad02ab7c366de6a"},
+        {"50435a5401000000058ace9cb502b0e6dfa1050100a0aecd0185010000015353535353535353535353535353535353535353"
+         "5353535353535353535353530000000000b0db061976a914751e76e8199196d454941c45d1b3a323f1433bd688ac00000101"
+         "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f817981111111111111111111111111111111111"
+         "11111111111111111111111111111105ac80808008858180800880808080080000000000000001a08d061976a91442424242"
+         "4242424242424242424242424242424288ac0000000000000000000000000000000000000000000000000000000000000000"
+         "0000000000000001000000000000000000000000000000000000000000000000000000000000000000030000000000000000"
+         "00000000000000000000000000000000000000000000000000000000",
+         "701cff15f1a39f97e0054052a7a687a024769ed11b16797506417f3de9db4876"},
+    };
+    for (const auto& [hex, digest] : known) {
+        const auto bytes = test::unhex(hex);
+        const auto document = pczt::Document::read(bytes).value();
+        EXPECT_EQ(base::hex(pczt::Digests::of(document).value().signed_by(0)), digest);
+        EXPECT_EQ(document.write(), bytes);
     }
 }
 

@@ -79,10 +79,23 @@ TEST_F(Signing, BringsBackAHyperCoreSignature)
     EXPECT_EQ(test::content(out) + "\n", answered.out);
 }
 
+// A transaction for the phone, and what it makes of it.
+std::pair<std::string, std::string> zcash_transaction()
+{
+    const auto rows = nlohmann::json::parse(test::data("pczt.json"));
+    const auto row = std::ranges::find(rows, "for the test phone", [](const auto& each) { return each["name"]; });
+    const auto text = [&](const char* name) {
+        return std::string(base::text_of(test::unhex((*row)[name].template get<std::string>())));
+    };
+    return {text("request"), text("answer")};
+}
+
 TEST_F(Signing, SavesATransactionThatCameBack)
 {
-    const auto payload = file("payload", pczt);
-    EXPECT_EQ(sign(payload).out, pczt_text + pczt_hex);
+    const auto [request, answer] = zcash_transaction();
+    const auto payload = file("payload", request);
+    const auto size = fmt::format("zcash-pczt: {} bytes\n", answer.size());
+    EXPECT_EQ(sign(payload).out, size + "hex: " + base::hex(base::bytes_of(answer)) + "\n");
 
     const auto out = file("out", "something older and longer than the transaction");
     std::filesystem::create_symlink("out", desk / "link");
@@ -90,12 +103,12 @@ TEST_F(Signing, SavesATransactionThatCameBack)
     for (const auto& path :
          {out, (desk / "link").string(), (desk / "link to a new file").string(), (desk / "new").string()}) {
         const auto saved = sign(payload, {"--out", path});
-        EXPECT_EQ(saved.out, pczt_text);
+        EXPECT_EQ(saved.out, size);
         EXPECT_THAT(saved.err, EndsWith("wrote " + path + "\n"));
-        EXPECT_EQ(test::content(path), pczt);
+        EXPECT_EQ(test::content(path), answer);
     }
     EXPECT_TRUE(std::filesystem::is_symlink(desk / "link"));
-    EXPECT_EQ(test::content(desk / "later"), pczt);
+    EXPECT_EQ(test::content(desk / "later"), answer);
     EXPECT_EQ(std::filesystem::status(out).permissions(), std::filesystem::perms(0600)) << "as it was before";
 
     const auto transaction = file("transaction", "0x02c0ffee");
@@ -107,7 +120,8 @@ TEST_F(Signing, SavesATransactionThatCameBack)
 
 TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
 {
-    const auto payload = file("payload", pczt);
+    const auto payload = file("payload", zcash_transaction().first);
+    const auto unreadable = file("unreadable", pczt);
     const auto large = file("large", "psbt" + std::string(5 << 20, '\xff'));
     const auto folder = desk.home();
     const struct {
@@ -128,6 +142,7 @@ TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
         {{"sign", payload, "--session", "alice", "--xfp", "abcdef", "--ur-type", "none"}, "--xfp: 8 hex digits"},
         {{"sign", payload, "--session", "alice", "--ur-type", "none"}, "UR: unknown type"},
         {{"sign", payload, "--session", "alice", "--cbor"}, "payload: --cbor needs --ur-type"},
+        {{"sign", unreadable, "--session", "alice"}, "payload: invalid PCZT: unknown encoding"},
     };
     for (const auto& [arguments, refusal] : cases) {
         SCOPED_TRACE(refusal);
@@ -152,7 +167,7 @@ TEST_F(Signing, PrintsNothingThatIsNotASafeAnswer)
         {{"--vanish", "request"}, "Error: "},
         {{"--hang", "request"}, "no reaction within 1 s", {"--timeout", "1"}},
     };
-    const auto payload = file("payload", pczt);
+    const auto payload = file("payload", zcash_transaction().first);
     for (const auto& [phone, refusal, options] : cases) {
         SCOPED_TRACE(refusal);
         desk.restart_phone(phone);

@@ -96,6 +96,15 @@ TEST(Phone, SignsAsOtherWalletsDo)
     }
 }
 
+TEST(Phone, SignsForWhoeverIsMeantWhenNobodyIsNamed)
+{
+    const auto no_address = test::unhex("a302400381d90130a101800480");
+    const auto no_address_either = test::unhex("a402400302"
+                                               "0481d90130a101800580");
+    EXPECT_TRUE(phone::answer(qr::UrType::SuiSignRequest, no_address));
+    EXPECT_TRUE(phone::answer(qr::UrType::CosmosSignRequest, no_address_either));
+}
+
 TEST(Phone, SignsForHyperCore)
 {
     const auto request = keldo_hypercore::Request::from_json(R"({"version":1,

@@ -3,6 +3,7 @@
 #include "tests/phone/phone.h"
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <iostream>
@@ -66,11 +67,14 @@ public:
     {
         if (path_.empty())
             return;
-        std::ofstream file(path_);
+        // Whoever ends the phone meanwhile leaves the old file as it is.
+        const auto beside = path_ + ".new";
+        std::ofstream file(beside);
         file << "identity " << base::hex(*seed_) << '\n';
         for (const auto& [fingerprint, name] : paired)
             file << "paired " << base::hex(fingerprint) << ' ' << name << '\n';
-        if (!file.flush())
+        file.close();
+        if (!file || std::rename(beside.c_str(), path_.c_str()) != 0)
             throw std::runtime_error("can't write " + path_);
     }
 

@@ -217,17 +217,6 @@ base::ByteArray<64> taproot_sign(const wallet::Key& key, ByteView merkle_root, c
     return signature;
 }
 
-Bytes der(const base::secp256k1::CompactSignature& compact)
-{
-    secp256k1_ecdsa_signature signature;
-    secp256k1_ecdsa_signature_parse_compact(secp256k1_context_static, &signature, compact.data());
-    Bytes out(72);
-    std::size_t size = out.size();
-    secp256k1_ecdsa_signature_serialize_der(secp256k1_context_static, out.data(), &size, &signature);
-    out.resize(size);
-    return out;
-}
-
 // The last byte of a signature in a PSBT tells what it covers.
 bool verify(ByteView signature, const base::Digest& digest, ByteView key)
 {
@@ -338,9 +327,7 @@ private:
             const auto key = own_key(value);
             if (!key || !base::equal(key->public_key, name.subspan(1)))
                 return false;
-            auto signature =
-                der(base::secp256k1::sign(key->secret, digest(transaction_, i, input, spent_[i]))->signature);
-            signature.push_back(sighash_all);
+            const auto signature = wallet::sign_ecdsa(*key, digest(transaction_, i, input, spent_[i]), sighash_all);
             Bytes entry{partial_signature};
             base::append(entry, key->public_key);
             return input.emplace(entry, signature).second;

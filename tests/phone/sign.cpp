@@ -12,6 +12,7 @@
 #include "keldo_wire/urtypes/sui.h"
 #include "keldo_wire/urtypes/tron.h"
 #include "keldo_wire/urtypes/zcash.h"
+#include "tests/phone/pczt.h"
 #include "tests/phone/psbt.h"
 #include "tests/phone/typed_data.h"
 #include "tests/phone/wallet.h"
@@ -151,7 +152,7 @@ Outcome<Answer> sui(base::ByteView body)
     // Accounts on the P-256 curve have a purpose of their own.
     const bool p256 = !path.components.empty() && path.components.front() == urtypes::PathComponent{74, true};
     const auto key = TRY(p256 ? wallet::p256_key(path) : wallet::ed25519_key(path));
-    if (request.addresses)
+    if (request.addresses && !request.addresses->empty())
         TRY(check_address(wallet::sui_address(key, p256 ? 2 : 0), request.addresses->front(), path));
     const auto digest = base::to_array<32>(base::blake2b(32, {}, request.sign_data));
     auto signature =
@@ -168,7 +169,7 @@ Outcome<Answer> cosmos(base::ByteView body)
     const auto request = TRY(urtypes::CosmosSignRequest::from_cbor(body));
     const auto& path = request.derivation_paths.front();
     const auto key = TRY(wallet::secp256k1_key(path));
-    if (request.addresses) {
+    if (request.addresses && !request.addresses->empty()) {
         const auto& asked = request.addresses->front();
         const auto own = wallet::cosmos_address(key, asked.substr(0, asked.rfind('1')));
         TRY(check_address(base::bytes_of(own), base::bytes_of(asked), path));
@@ -202,11 +203,12 @@ Outcome<Answer> bitcoin(base::ByteView body)
     return Answer{{type, urtypes::psbt_to_cbor(psbt)}, fmt::format("added {} signature(s)", signatures)};
 }
 
-// Zcash is more than a test phone can sign; the transaction goes back as it came.
+// Signs the transparent inputs, as all that libraries here have the curves for.
 Outcome<Answer> zcash(base::ByteView body)
 {
-    TRY(urtypes::ZcashPczt::from_cbor(body));
-    return Answer{{UrType::ZcashPczt, base::copy(body)}, "returned as it came, without a signature"};
+    const auto [pczt, signatures] = TRY(sign_pczt(TRY(urtypes::ZcashPczt::from_cbor(body)).pczt));
+    return Answer{{UrType::ZcashPczt, urtypes::ZcashPczt{pczt}.to_cbor()},
+                  fmt::format("added {} signature(s)", signatures)};
 }
 
 template<class T>

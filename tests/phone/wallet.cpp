@@ -6,6 +6,7 @@
 #include <boost/multiprecision/cpp_int.hpp>
 #include <openssl/ec.h>
 #include <openssl/obj_mac.h>
+#include <secp256k1.h>
 #include <sodium.h>
 
 namespace phone::wallet
@@ -164,6 +165,19 @@ base::ByteArray<64> sign_p256(const Key& key, const base::Digest& digest)
     base::ByteArray<64> signature;
     std::ranges::copy(bytes_of(s), std::ranges::copy(bytes_of(r), signature.begin()).out);
     return signature;
+}
+
+base::Bytes sign_ecdsa(const Key& key, const base::Digest& digest, std::uint8_t sighash_type)
+{
+    const auto compact = base::secp256k1::sign(key.secret, digest).value().signature;
+    secp256k1_ecdsa_signature signature;
+    secp256k1_ecdsa_signature_parse_compact(secp256k1_context_static, &signature, compact.data());
+    base::Bytes out(72);
+    std::size_t size = out.size();
+    secp256k1_ecdsa_signature_serialize_der(secp256k1_context_static, out.data(), &size, &signature);
+    out.resize(size);
+    out.push_back(sighash_type);
+    return out;
 }
 
 KeyPath path(std::string_view text)

@@ -37,6 +37,9 @@ Outcome<Key> ed25519_key(const KeyPath& path);
 base::ByteArray<64> sign_ed25519(const Key& key, base::ByteView message);
 base::ByteArray<64> sign_p256(const Key& key, const base::Digest& digest);
 
+// In DER, with the number behind it that says what the signature covers.
+base::Bytes sign_ecdsa(const Key& key, const base::Digest& digest, std::uint8_t sighash_type);
+
 // Reads m/44'/60'/0'/0/0.
 KeyPath path(std::string_view text);
 

@@ -79,6 +79,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     auto request = TRY(sign.request.build());
     if (request.body.size() > keldo_wire::envelope::max_body)
         return std::unexpected(Failure("the request is too large: Keldo takes 4 MiB at the most"));
+    TRY(payload::check_request(request));
     if (sign.out)
         TRY(check_out(*sign.out, files::Existing::Replace));
 

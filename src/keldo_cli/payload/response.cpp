@@ -85,8 +85,6 @@ Result<void> check(const UrMessage& request, const UrMessage& response, Road roa
     const auto answer = TRY(parse_response(response));
     if (type->compare != nullptr)
         return type->compare(request.body, answer);
-    if (request.type == UrType::ZcashPczt)
-        return {}; // not compared
     return check_signatures(*type, TRY(type->read(request.body)), std::get<Signatures>(answer), road);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/bech32.h"
 #include "base/text.h"
+#include "keldo_cli/payload/pczt/binding.h"
 #include "keldo_cli/payload/psbt/binding.h"
 #include "keldo_cli/payload/psbt/document.h"
 #include "keldo_wire/hypercore.h"
@@ -168,8 +169,8 @@ keldo_wire::Result<Asked> read_psbt(ByteView body)
 
 keldo_wire::Result<Asked> read_pczt(ByteView body)
 {
-    TRY(urtypes::ZcashPczt::from_cbor(body));
-    return Asked{};
+    const auto complete = pczt::check_request(TRY(urtypes::ZcashPczt::from_cbor(body)).pczt);
+    return Asked{.unbound = complete ? "" : complete.error()};
 }
 
 keldo_wire::Result<Asked> read_hypercore(ByteView body)
@@ -245,7 +246,8 @@ keldo_wire::Result<Response> hypercore(ByteView body)
 
 // Whether a whole document is what was asked for.
 
-Result<void> checked(std::expected<void, std::string_view> answer)
+template<class Text>
+Result<void> checked(std::expected<void, Text> answer)
 {
     if (!answer)
         return std::unexpected(error::Protocol{std::string(answer.error())});
@@ -267,6 +269,11 @@ Result<void> verify_hypercore(ByteView request, const Response& answer)
     return {};
 }
 
+Result<void> compare_pczt(ByteView request, const Response& answer)
+{
+    return checked(pczt::check_answer(TRY(urtypes::ZcashPczt::from_cbor(request)).pczt, std::get<Pczt>(answer).bytes));
+}
+
 constexpr AnswerType post_quantum = {UrType::KeldoPqSignature, signatures<urtypes::PqSignature>};
 
 constexpr SigningType rows[] = {
@@ -280,7 +287,11 @@ constexpr SigningType rows[] = {
      .by_qr = true,
      .read = read_psbt<UrType::Psbt>,
      .compare = compare_psbt<UrType::Psbt>},
-    {.request = UrType::ZcashPczt, .answer = {UrType::ZcashPczt, returned_pczt}, .by_qr = true, .read = read_pczt},
+    {.request = UrType::ZcashPczt,
+     .answer = {UrType::ZcashPczt, returned_pczt},
+     .by_qr = true,
+     .read = read_pczt,
+     .compare = compare_pczt},
     {.request = UrType::KeldoHypercoreRequest,
      .answer = {UrType::KeldoHypercoreSignature, hypercore},
      .by_qr = true,

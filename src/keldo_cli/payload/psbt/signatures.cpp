@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "base/secp256k1.h"
 #include "keldo_cli/payload/compact_size.h"
+#include "keldo_cli/payload/script.h"
 
 #include <algorithm>
 #include <iterator>
@@ -18,48 +19,11 @@ namespace secp256k1 = base::secp256k1;
 using base::Bytes;
 using base::Digest;
 
-constexpr std::size_t max_script = 10'000; // nobody can spend by a longer one
-
 constexpr std::unexpected malformed(std::string_view("an added PSBT signature is malformed"));
 constexpr std::unexpected stranger(std::string_view("an added PSBT signature is by a key that can't spend its input"));
 constexpr std::unexpected another(std::string_view("an added PSBT signature isn't for this transaction"));
 constexpr std::unexpected unknown(std::string_view("an input is signed of which the PSBT doesn't say what it spends"));
 constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
-
-// Bytes as a script pushes them.
-Bytes pushed(ByteView bytes)
-{
-    Bytes out{static_cast<std::uint8_t>(bytes.size())};
-    base::append(out, bytes);
-    return out;
-}
-
-bool contains(ByteView script, const Bytes& piece)
-{
-    return !std::ranges::search(script, piece).empty();
-}
-
-// The bytes that a script pushes, as far as it can be read.
-std::vector<ByteView> pushes(ByteView script)
-{
-    constexpr std::uint8_t longest = 0x4b, with_one_byte = 0x4c, with_two_bytes = 0x4d;
-    std::vector<ByteView> found;
-    base::Cursor rest(script);
-    while (const auto code = rest.take(1)) {
-        std::optional<std::uint64_t> size = code->front();
-        if (code->front() == with_one_byte)
-            size = rest.take_little_endian<std::uint8_t>();
-        else if (code->front() == with_two_bytes)
-            size = rest.take_little_endian<std::uint16_t>();
-        else if (code->front() > longest)
-            continue;
-        const auto bytes = size ? rest.take(*size) : std::nullopt;
-        if (!bytes)
-            break;
-        found.push_back(*bytes);
-    }
-    return found;
-}
 
 std::vector<ByteView> witness_items(ByteView witness)
 {
@@ -74,11 +38,6 @@ std::vector<ByteView> witness_items(ByteView witness)
     return items;
 }
 
-bool has_form(ByteView script, std::initializer_list<std::uint8_t> front, std::size_t size)
-{
-    return script.size() == size && std::ranges::equal(front, script.first(front.size()));
-}
-
 // The script that a key has to stand in to spend an output, and how it is hashed.
 struct Spending {
     Bytes script;
@@ -87,31 +46,27 @@ struct Spending {
 
 std::optional<Spending> spending(const Map& input, ByteView spent)
 {
-    auto script = spent;
-    if (has_form(script, {0xa9, 20}, 23)) {
-        const auto redeem = input.find(input::redeem_script);
-        if (!redeem || !base::equal(base::hash160(*redeem), script.subspan(2, 20)))
-            return std::nullopt;
-        script = *redeem;
-    }
-    if (has_form(script, {0, 20}, 22)) {
+    const auto script = script::behind_hash(spent, input.find(input::redeem_script));
+    if (!script)
+        return std::nullopt;
+    if (script::has_form(*script, {0, 20}, 22)) {
         Bytes code{0x76, 0xa9};
-        base::append(code, script.subspan(1));
+        base::append(code, script->subspan(1));
         code.insert(code.end(), {0x88, 0xac});
         return Spending{std::move(code), true};
     }
-    if (has_form(script, {0, 32}, 34)) {
+    if (script::has_form(*script, {0, 32}, 34)) {
         const auto inner = input.find(input::witness_script);
-        if (!inner || inner->size() > max_script || !base::equal(base::sha256(*inner), script.subspan(2)))
+        if (!inner || !base::equal(base::sha256(*inner), script->subspan(2)))
             return std::nullopt;
         return Spending{base::copy(*inner), true};
     }
-    return script.size() > max_script ? std::nullopt : std::optional(Spending{base::copy(script)});
+    return Spending{base::copy(*script)};
 }
 
 bool is_taproot(ByteView script)
 {
-    return has_form(script, {0x51, 32}, 34);
+    return script::has_form(script, {0x51, 32}, 34);
 }
 
 // Whether the output that is spent allows a script, which the control block proves.
@@ -208,7 +163,7 @@ Checked<void> InputSignatures::check_ecdsa(ByteView key, ByteView signature) con
         return malformed;
     const auto spend =
         is_taproot(digests_.spent(number_)->script) ? std::nullopt : spending(fields_, digests_.spent(number_)->script);
-    if (!spend || !(contains(spend->script, pushed(key)) || contains(spend->script, pushed(base::hash160(key)))))
+    if (!spend || !script::can_spend(key, spend->script))
         return stranger;
     const auto digest =
         spend->witness ? digests_.witness(number_, spend->script, type) : digests_.legacy(number_, spend->script, type);
@@ -239,10 +194,10 @@ Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView
     for (const auto& [key, value] : fields_) {
         if (key.front() != input::taproot_leaf_script || value.empty())
             continue;
-        const auto script = value.first(value.size() - 1);
-        const auto leaf = leaf_hash(value.back(), script);
+        const auto leaf_script = value.first(value.size() - 1);
+        const auto leaf = leaf_hash(value.back(), leaf_script);
         if (key_and_leaf.size() == 64 && base::equal(key_and_leaf.last(32), leaf) && is_taproot(spent) &&
-            allows(spent.subspan(2), key.subspan(1), leaf) && contains(script, pushed(key_and_leaf.first(32))))
+            allows(spent.subspan(2), key.subspan(1), leaf) && script::has_push(leaf_script, key_and_leaf.first(32)))
             return check_schnorr(key_and_leaf.first(32), signature, leaf);
     }
     return stranger;
@@ -263,15 +218,16 @@ Checked<void> InputSignatures::check_final(const Map& answer) const
     if (is_taproot(spent->script)) {
         if (items.size() < 2)
             return nothing;
-        const auto script = items[items.size() - 2];
-        leaf = leaf_hash(items.back().empty() ? 0 : items.back().front() & 0xfe, script);
+        const auto leaf_script = items[items.size() - 2];
+        leaf = leaf_hash(items.back().empty() ? 0 : items.back().front() & 0xfe, leaf_script);
         items.resize(items.size() - 2);
-        keys = of_size(pushes(script), {32});
+        keys = of_size(script::pushes(leaf_script), {32});
         signatures = of_size(items, {64, 65});
     } else {
-        std::ranges::copy(pushes(answer.find(input::final_script).value_or(ByteView())), std::back_inserter(items));
+        std::ranges::copy(script::pushes(answer.find(input::final_script).value_or(ByteView())),
+                          std::back_inserter(items));
         const auto spend = spending(fields_, spent->script);
-        std::ranges::copy(pushes(spend ? ByteView(spend->script) : ByteView()), std::back_inserter(items));
+        std::ranges::copy(script::pushes(spend ? ByteView(spend->script) : ByteView()), std::back_inserter(items));
         keys = of_size(items, {33, 65});
         std::ranges::copy_if(items, std::back_inserter(signatures), [](ByteView item) {
             return !item.empty() && secp256k1::parse_der_signature(item.first(item.size() - 1));

@@ -1,0 +1,141 @@
+#include "keldo_cli/payload/pczt/binding.h"
+
+#include "base/result.h"
+#include "base/secp256k1.h"
+#include "keldo_cli/payload/pczt/digests.h"
+#include "keldo_cli/payload/pczt/document.h"
+#include "keldo_cli/payload/script.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+namespace keldo_cli::payload::pczt
+{
+namespace
+{
+
+using base::ByteView;
+using Checked = std::expected<void, std::string>;
+
+std::expected<Document, std::string> read(ByteView bytes)
+{
+    auto document = Document::read(bytes);
+    if (!document)
+        return std::unexpected("invalid PCZT: " + document.error());
+    return *std::move(document);
+}
+
+std::unexpected<std::string> refuse_added(std::string_view why)
+{
+    return std::unexpected(fmt::format("invalid added transparent signature: Custom({})", why));
+}
+
+// The signatures that a document holds, taken out of it.
+struct Signatures {
+    std::vector<Map<PublicKey, Bytes>> transparent;
+    std::vector<Signature> shielded; // of Sapling, Orchard and Ironwood
+};
+
+Signatures take_signatures(Document& document)
+{
+    Signatures taken;
+    for (auto& input : document.transparent.inputs)
+        taken.transparent.push_back(std::exchange(input.partial_signatures, {}));
+    for (auto& spend : document.sapling.spends)
+        taken.shielded.push_back(std::exchange(spend.spend_auth_sig, {}));
+    for (auto* const bundle : {&document.orchard, &document.ironwood})
+        for (auto& action : bundle->actions)
+            taken.shielded.push_back(std::exchange(action.spend.spend_auth_sig, {}));
+    return taken;
+}
+
+bool keeps(const Map<PublicKey, Bytes>& asked, const Map<PublicKey, Bytes>& returned)
+{
+    return std::ranges::all_of(asked.entries, [&](const auto& entry) {
+        const auto* const kept = returned.find(entry.first);
+        return kept != nullptr && *kept == entry.second;
+    });
+}
+
+bool keeps(const Signature& asked, const Signature& returned)
+{
+    return !asked || asked == returned;
+}
+
+// A signer closes what its signatures cover: it may clear the three flags that allow changes, and set the one that
+// tells of a signature over a single output.
+bool may_become(std::uint8_t asked, std::uint8_t returned)
+{
+    constexpr unsigned open = 0x83, has_single = 4;
+    const unsigned cleared = asked & ~returned, set = returned & ~asked;
+    return ((asked | returned) & ~(open | has_single)) == 0 && (cleared & ~open) == 0 && (set & ~has_single) == 0;
+}
+
+Checked check_signature(const Document& document, const Digests& digests, std::size_t number, const PublicKey& key,
+                        ByteView signature)
+{
+    constexpr std::uint8_t types[] = {0x01, 0x02, 0x03, 0x81, 0x82, 0x83};
+    constexpr std::uint8_t single = 3;
+    const auto& input = document.transparent.inputs[number];
+    if (!base::secp256k1::parse_public_key(key))
+        return refuse_added("transparent signature key must be compressed secp256k1");
+    if (signature.empty())
+        return refuse_added("empty transparent signature");
+    const auto type = signature.back();
+    if (std::ranges::find(types, type) == std::end(types))
+        return refuse_added("unrecognized transparent signature sighash");
+    if (type != input.sighash_type)
+        return refuse_added("transparent signature sighash differs from original input");
+    const auto compact = base::secp256k1::parse_der_signature(signature.first(signature.size() - 1));
+    if (!compact)
+        return refuse_added("noncanonical transparent signature DER");
+    const auto redeem = input.redeem_script ? std::optional<ByteView>(*input.redeem_script) : std::nullopt;
+    if (!script::can_spend(key, script::behind_hash(input.script_pubkey, redeem)))
+        return refuse_added("transparent signature key can't spend its input");
+    const bool has_no_output = (type & 0x1f) == single && number >= document.transparent.outputs.size();
+    if (has_no_output || !base::secp256k1::verify(*compact, digests.signed_by(number), key))
+        return refuse_added("transparent signature isn't for this transaction");
+    return {};
+}
+
+} // namespace
+
+Checked check_request(ByteView request)
+{
+    const auto document = TRY(read(request));
+    const auto digests = Digests::of(document);
+    if (!digests)
+        return std::unexpected(std::string(digests.error()));
+    return {};
+}
+
+Checked check_answer(ByteView request, ByteView answer)
+{
+    auto asked = TRY(read(request));
+    auto returned = TRY(read(answer));
+    const auto old = take_signatures(asked), now = take_signatures(returned);
+    const auto flags = std::exchange(returned.global.tx_modifiable, asked.global.tx_modifiable);
+    if (asked.global != returned.global)
+        return std::unexpected("PCZT global transaction changed");
+    if (asked.transparent != returned.transparent || asked.sapling != returned.sapling ||
+        asked.orchard != returned.orchard || asked.ironwood != returned.ironwood)
+        return std::unexpected("PCZT transaction or review metadata changed");
+    const auto kept = [](const auto& some, const auto& others) { return keeps(some, others); };
+    if (!may_become(asked.global.tx_modifiable, flags) || !std::ranges::equal(old.transparent, now.transparent, kept) ||
+        !std::ranges::equal(old.shielded, now.shielded, kept))
+        return std::unexpected("PCZT response removed original fields or relaxed restrictions");
+    if (old.transparent == now.transparent && old.shielded == now.shielded)
+        return std::unexpected("PCZT response contains no new signature");
+
+    const auto digests = Digests::of(asked);
+    if (!digests)
+        return std::unexpected(std::string(digests.error()));
+    for (std::size_t i = 0; i < now.transparent.size(); ++i)
+        for (const auto& [key, signature] : now.transparent[i].entries)
+            if (old.transparent[i].find(key) == nullptr)
+                TRY(check_signature(asked, *digests, i, key, signature));
+    return {};
+}
+
+} // namespace keldo_cli::payload::pczt

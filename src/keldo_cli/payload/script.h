@@ -1,0 +1,32 @@
+#pragma once
+
+#include "base/bytes.h"
+
+#include <cstddef>
+#include <initializer_list>
+#include <optional>
+#include <vector>
+
+// What can be told of the scripts of Bitcoin and Zcash without running them.
+namespace keldo_cli::payload::script
+{
+
+using base::ByteView;
+
+inline constexpr std::size_t max_size = 10'000; // nobody can spend by a longer one
+
+bool has_form(ByteView script, std::initializer_list<std::uint8_t> front, std::size_t size);
+
+// The script that has to be satisfied: an output's own, or the one whose hash it has, if that is the one given.
+std::optional<ByteView> behind_hash(ByteView output, std::optional<ByteView> redeem_script);
+
+// Whether a script pushes these bytes, of which there are at most 75.
+bool has_push(ByteView script, ByteView bytes);
+
+// Whether a key, or its hash, stands in a script.
+bool can_spend(ByteView key, std::optional<ByteView> script);
+
+// The bytes that a script pushes, as far as it can be read.
+std::vector<ByteView> pushes(ByteView script);
+
+} // namespace keldo_cli::payload::script

@@ -1,0 +1,27 @@
+// Feeds: keldo_cli
+#include "keldo_cli/payload/pczt/binding.h"
+#include "keldo_cli/payload/pczt/document.h"
+#include "keldo_cli/payload/psbt/binding.h"
+
+#include <cstdlib>
+
+using namespace keldo_cli::payload;
+
+// Reads a request and an answer that stands behind it, with the request's length before both.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
+{
+    base::Cursor input({data, size});
+    const auto request = input.take(input.take_little_endian<std::uint16_t>().value_or(0));
+    if (!request)
+        return 0;
+    const auto answer = input.rest();
+    (void)psbt::check_answer(*request, answer);
+    (void)pczt::check_answer(*request, answer);
+    if (psbt::check_answer(*request, *request) || pczt::check_answer(*request, *request))
+        std::abort(); // nothing is signed
+
+    const auto document = pczt::Document::read(*request);
+    if (document && document->ironwood.actions.empty() && !pczt::Document::read(document->write()))
+        std::abort();
+    return 0;
+}
