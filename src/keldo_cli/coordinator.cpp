@@ -19,7 +19,6 @@ using keldo_wire::handshake::InitiatorPin;
 using keldo_wire::handshake::PendingPairing;
 using keldo_wire::handshake::SasCheck;
 using keldo_wire::session::Message;
-using keldo_wire::session::Session;
 
 constexpr std::string_view pair_confirmed = "keldo/pair-confirmed/v1";
 
@@ -85,11 +84,8 @@ Result<Reply> receive_reply(const keldo_wire::envelope::RequestId& request, Sess
     return *std::move(reply);
 }
 
-Result<UrMessage> ask(const StaticKey& key, const Pinned& phone, const Payload& request, Transport& link,
-                      Entropy& entropy)
+Result<UrMessage> ask(const Payload& request, Session& session, Transport& link)
 {
-    auto established = TRY(handshake(key, phone, link, entropy));
-    auto& session = std::get<Session>(established);
     TRY(send_request(request, session, link));
     auto reply = TRY(receive_reply(request.request_id, session, link));
     TRY(require_peer_close(session, link));
@@ -125,16 +121,35 @@ Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link
     return Pinned{confirmed->suite, confirmed->peer};
 }
 
+Result<Session> reach(const StaticKey& key, const Pinned& phone, Transport& link, Entropy& entropy)
+{
+    auto established = TRY(handshake(key, phone, link, entropy));
+    return std::get<Session>(std::move(established));
+}
+
 Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link,
                            Entropy& entropy)
 {
-    return ask(key, phone, TRY(Payload::request(request.type, std::move(request.body), entropy)), link, entropy);
+    auto session = TRY(reach(key, phone, link, entropy));
+    return exchange(session, std::move(request), link, entropy);
+}
+
+Result<UrMessage> exchange(Session& session, UrMessage request, Transport& link, Entropy& entropy)
+{
+    return ask(TRY(Payload::request(request.type, std::move(request.body), entropy)), session, link);
 }
 
 Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy)
 {
+    TRY(payload::check_request(request));
+    auto session = TRY(reach(key, phone, link, entropy));
+    return sign(session, std::move(request), link, entropy);
+}
+
+Result<UrMessage> sign(Session& session, UrMessage request, Transport& link, Entropy& entropy)
+{
     auto sent = TRY(Payload::request(request.type, std::move(request.body), entropy));
-    auto response = TRY(ask(key, phone, sent, link, entropy));
+    auto response = TRY(ask(sent, session, link));
     request.body = std::move(sent.body);
     TRY(payload::check_response(request, response));
     return response;

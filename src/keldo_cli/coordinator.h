@@ -7,6 +7,7 @@
 #include "keldo_wire/handshake/invite.h"
 #include "keldo_wire/identity.h"
 #include "keldo_wire/qr.h"
+#include "keldo_wire/session.h"
 
 #include <cstddef>
 #include <optional>
@@ -22,6 +23,7 @@ using keldo_wire::handshake::PairingInvite;
 using keldo_wire::handshake::Pinned;
 using keldo_wire::identity::StaticKey;
 using keldo_wire::qr::UrMessage;
+using keldo_wire::session::Session;
 using transport::Transport;
 
 // Asks a person for two of the six words that a new phone shows.
@@ -40,11 +42,17 @@ public:
 // Pairs with the phone that has scanned the invitation, which is used up whatever happens. The caller pins the phone.
 Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link, SasPrompt& prompt, Entropy& entropy);
 
+// The first half of every conversation with a pinned phone: it is there and has proved who it is, but nothing was asked
+// of it yet. The calls below take such a session, or begin with one of their own.
+Result<Session> reach(const StaticKey& key, const Pinned& phone, Transport& link, Entropy& entropy);
+
 // Sends one request to a pinned phone and brings back its answer, whose type and content the caller checks.
 Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link,
                            Entropy& entropy);
+Result<UrMessage> exchange(Session& session, UrMessage request, Transport& link, Entropy& entropy);
 
 // The same for a signing request, whose answer is known to fit it.
 Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy);
+Result<UrMessage> sign(Session& session, UrMessage request, Transport& link, Entropy& entropy);
 
 } // namespace keldo_cli::coordinator

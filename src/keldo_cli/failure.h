@@ -21,10 +21,13 @@ public:
     Failure(const Error& error);
     Failure(const keldo_wire::Error& error) : Failure(error.message()) {}
     Failure(const keldo_hypercore::Error& error) : Failure(error.message()) {}
-    Failure(const error::Io& error) : Failure(error.text) {}
+    Failure(const error::Io& error) : Failure(error.text) { system_error_ = error.number; }
 
     const std::string& message() const { return chain_.front(); }
     const std::vector<std::string>& chain() const { return chain_; }
+
+    // errno, when it was the operating system that refused; else 0.
+    int system_error() const { return system_error_; }
 
     // The same failure under a phrase that says what was being done, as in "reading transfer.psbt".
     Failure in(std::string context) &&;
@@ -37,6 +40,7 @@ public:
 
 private:
     std::vector<std::string> chain_;
+    int system_error_ = 0;
 };
 
 template<class T>

@@ -174,6 +174,11 @@ Result<std::vector<std::string>> names(const Path& directory)
     return out;
 }
 
+Result<base::Descriptor> open_directory(const Path& path)
+{
+    return open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+}
+
 Result<void> sync_directory(const Path& path)
 {
     const auto synced = [&]() -> Result<void> { return flush(TRY(open(path, O_RDONLY | O_DIRECTORY))); }();
@@ -285,6 +290,11 @@ Result<void> lock(const base::Descriptor& file)
         return {};
     const auto problem = error::Io::last();
     return std::unexpected(Problem{problem.number == EWOULDBLOCK ? Fault::Busy : Fault::System, problem});
+}
+
+Result<void> share(const base::Descriptor& file)
+{
+    return succeeded(retried([&] { return ::flock(file.number(), LOCK_SH); }));
 }
 
 Result<base::Descriptor> open_lock(const Path& path)

@@ -60,6 +60,8 @@ Result<bool> exists(const Path& path);
 // The names in a directory in ascending order.
 Result<std::vector<std::string>> names(const Path& directory);
 
+Result<base::Descriptor> open_directory(const Path& path);
+
 // Makes the names in a directory survive a loss of power, as far as the user and the file system can.
 Result<void> sync_directory(const Path& path);
 
@@ -99,6 +101,9 @@ Result<void> write(const Path& path, base::ByteView bytes, Existing existing, un
 
 // Takes the exclusive lock of a file, which lasts until the descriptor is closed. `Busy` when another process holds it.
 Result<void> lock(const base::Descriptor& file);
+
+// The same, but together with others who share it. Waits for who holds it alone.
+Result<void> share(const base::Descriptor& file);
 
 // Opens a private lock file, which is created when it is missing and never removed.
 Result<base::Descriptor> open_lock(const Path& path);

@@ -12,16 +12,15 @@ namespace
 
 constexpr std::string_view new_folder = ".new-";
 
-std::string worded(std::string_view words, const files::Problem& problem, const files::Path& path, std::size_t limit)
+// Without words of the store's own, the system's are taken, which alone don't tell what to mend.
+std::unexpected<Failure> refuse_in(std::string_view words, const files::Problem& problem, const files::Path& path,
+                                   std::size_t limit = 0)
 {
-    return fmt::format(fmt::runtime(words), fmt::arg("path", path.string()), fmt::arg("mode", problem.mode),
-                       fmt::arg("limit", limit));
-}
-
-// The system's words alone don't tell what to mend.
-std::string system_words(const files::Problem& problem, const files::Path& path)
-{
-    return fmt::format("I/O: {} ({})", problem.io.text, path.string());
+    if (words.empty())
+        return std::unexpected(
+            Failure(error::Io{problem.io.number, fmt::format("I/O: {} ({})", problem.io.text, path.string())}));
+    return std::unexpected(Failure(fmt::format(fmt::runtime(words), fmt::arg("path", path.string()),
+                                               fmt::arg("mode", problem.mode), fmt::arg("limit", limit))));
 }
 
 bool is_left_over(std::string_view entry, std::string_view name)
@@ -59,7 +58,7 @@ std::unexpected<Failure> Folder::refuse(const files::Problem& problem, const fil
             return problem.missing() ? rules_->missing : problem.io.number == EEXIST ? rules_->existing : "";
         }
     }();
-    return std::unexpected(Failure(words.empty() ? system_words(problem, path) : worded(words, problem, path, limit)));
+    return refuse_in(words, problem, path, limit);
 }
 
 std::unexpected<Failure> Folder::refuse_directory(const files::Problem& problem) const
@@ -68,7 +67,7 @@ std::unexpected<Failure> Folder::refuse_directory(const files::Problem& problem)
                        : problem.fault == files::Fault::NotDirectory ? rules_->no_directory
                        : problem.fault == files::Fault::Mode         ? rules_->directory_mode
                                                                      : "";
-    return std::unexpected(Failure(words.empty() ? system_words(problem, path_) : worded(words, problem, path_, 0)));
+    return refuse_in(words, problem, path_);
 }
 
 Outcome<void> Folder::check() const
@@ -85,10 +84,17 @@ Outcome<void> Folder::create() const
     return check();
 }
 
+Outcome<bool> Folder::exists() const
+{
+    const auto found = files::exists(path_);
+    if (!found)
+        return refuse_directory(found.error());
+    return *found;
+}
+
 Outcome<bool> Folder::has(std::string_view name) const
 {
-    const auto there = files::exists(path_);
-    if (there && !*there)
+    if (!TRY(exists()))
         return false;
     TRY(check());
     const auto found = files::exists(path_ / name);
@@ -212,20 +218,28 @@ Outcome<base::Descriptor> Folder::locked(files::Result<base::Descriptor> file, s
                                .in(std::string(busy)));
 }
 
-void Folder::sweep(std::string_view name, std::chrono::seconds age) const
+Outcome<base::Descriptor> Folder::enter() const
+{
+    TRY(check());
+    auto writers = files::open_directory(path_);
+    if (!writers)
+        return refuse_directory(writers.error());
+    if (files::lock(*writers))
+        sweep();
+    if (const auto shared = files::share(*writers); !shared)
+        return refuse_directory(shared.error());
+    return *std::move(writers);
+}
+
+void Folder::sweep(std::string_view name) const
 {
     const auto names = files::names(path_);
     if (!names)
         return;
-    const auto latest = std::filesystem::file_time_type::clock::now() - age;
-    for (const auto& entry : *names) {
-        std::error_code gone;
-        if (!is_left_over(entry, name))
-            continue;
-        if (age > age.zero() && (std::filesystem::last_write_time(path_ / entry, gone) > latest || gone))
-            continue;
-        std::filesystem::remove_all(path_ / entry, gone);
-    }
+    std::error_code ignored;
+    for (const auto& entry : *names)
+        if (is_left_over(entry, name))
+            std::filesystem::remove_all(path_ / entry, ignored);
 }
 
 } // namespace keldo_cli

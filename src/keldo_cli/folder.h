@@ -42,6 +42,8 @@ public:
     Outcome<void> check() const;
     Outcome<void> create() const; // with its missing parents; one that is there is checked
 
+    Outcome<bool> exists() const;
+
     // Whether anything has this name. A folder that isn't there holds nothing.
     Outcome<bool> has(std::string_view name) const;
 
@@ -71,9 +73,13 @@ public:
     Outcome<base::Descriptor> make_lock(std::string_view name, std::string_view busy,
                                         std::chrono::milliseconds patience = {}) const;
 
+    // For writers that add to a folder side by side, until they close the descriptor. The first one removes what killed
+    // writers left behind.
+    Outcome<base::Descriptor> enter() const;
+
     // Removes what killed writers left behind, of this name or of any. Only for who holds the lock under which all of
-    // it is written; where there is none, for what is older than any writer takes.
-    void sweep(std::string_view name = {}, std::chrono::seconds age = {}) const;
+    // it is written.
+    void sweep(std::string_view name = {}) const;
 
 private:
     std::unexpected<Failure> refuse(const files::Problem& problem, const files::Path& path,

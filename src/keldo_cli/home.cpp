@@ -200,6 +200,14 @@ Outcome<StaticKey> Home::load_identity() const
     return StaticKey::from_seed(keldo_wire::identity::Seed(content.view().first<32>()));
 }
 
+Outcome<Pairing> Home::load_pairing(std::string_view phone) const
+{
+    auto key = TRY(load_identity());
+    const auto book = TRY(load_peers());
+    auto peer = TRY(book.find(phone));
+    return Pairing{std::move(key), std::move(peer)};
+}
+
 Outcome<PeerBook> Home::load_peers() const
 {
     if (!TRY(folder_.has("peers.json")))

@@ -60,6 +60,12 @@ private:
     std::vector<Peer> peers_;
 };
 
+// What it takes to talk to a phone.
+struct Pairing {
+    StaticKey key;
+    Peer phone;
+};
+
 // The directory itself, which is created by the first write. It holds no open files.
 class Home
 {
@@ -75,6 +81,9 @@ public:
     // With `force`, a new identity replaces the old one, and the phones that were paired with that are forgotten.
     Outcome<StaticKey> init_identity(bool force, Entropy& entropy) const;
     Outcome<StaticKey> load_identity() const;
+
+    // The identity together with the phone that a command names.
+    Outcome<Pairing> load_pairing(std::string_view phone) const;
 
     Outcome<PeerBook> load_peers() const;
     Outcome<void> pin_peer(Peer peer) const;

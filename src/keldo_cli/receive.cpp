@@ -4,6 +4,7 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "keldo_cli/files.h"
+#include "keldo_cli/scan.h"
 #include "keldo_cli/text.h"
 
 #include <algorithm>
@@ -34,7 +35,7 @@ public:
     explicit Lines(const Source& source) : source_(source) {}
 
     // The next line with its end, or nothing behind the last one. Of a line that is too long, one byte too many.
-    IoResult<std::string> next()
+    Result<std::string> next()
     {
         std::string line;
         while (!line.ends_with('\n') && line.size() <= max_line) {
@@ -55,13 +56,27 @@ private:
     std::string_view unread_;
 };
 
-Result<base::Bytes> read_frames(const std::filesystem::path& path, Seconds limit, UrType expected)
+Result<helper::HelperStream> start_camera(Seconds limit)
 {
-    const auto file = files::open_regular(path);
+    const auto program = TRY(helper::path());
+    return TRY(helper::HelperStream::spawn(program, helper::arguments("scan-qr", limit), limit));
+}
+
+} // namespace
+
+Outcome<base::Bytes> scan(UrType expected, Seconds limit)
+{
+    auto stream = TRY(start_camera(limit));
+    return read_body([&](std::span<std::uint8_t> buffer) { return stream.read(buffer); }, limit, expected);
+}
+
+Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limit, UrType expected)
+{
+    const auto file = files::open_regular(frames);
     if (!file && file.error().fault == files::Fault::NotRegular)
         return refuse("--frames requires a regular file");
     if (!file)
-        return std::unexpected(file.error().io);
+        return std::unexpected(Error(file.error().io));
     const auto source = [&](std::span<std::uint8_t> buffer) -> IoResult<std::size_t> {
         const auto count = files::read_into(*file, buffer);
         if (!count)
@@ -71,41 +86,11 @@ Result<base::Bytes> read_frames(const std::filesystem::path& path, Seconds limit
     return read_body(source, limit, expected);
 }
 
-} // namespace
-
-Result<AccountExport> from_camera(Seconds limit)
-{
-    return TRY(AccountExport::from_cbor(TRY(scan(UrType::KeldoAccountExport, limit))));
-}
-
-Result<AccountExport> from_file(const std::filesystem::path& frames, Seconds limit)
-{
-    return TRY(AccountExport::from_cbor(TRY(read_frames(frames, limit, UrType::KeldoAccountExport))));
-}
-
-Result<SharedAddressSync> addresses_from_camera(Seconds limit)
-{
-    return TRY(SharedAddressSync::from_cbor(TRY(scan(UrType::KeldoAddressSync, limit))));
-}
-
-Result<SharedAddressSync> addresses_from_file(const std::filesystem::path& frames, Seconds limit)
-{
-    return TRY(SharedAddressSync::from_cbor(TRY(read_frames(frames, limit, UrType::KeldoAddressSync))));
-}
-
-Result<base::Bytes> scan(UrType expected, Seconds limit)
-{
-    const auto program = TRY(helper::path());
-    auto stream = TRY(helper::HelperStream::spawn(program, helper::arguments("scan-qr", limit), limit));
-    return read_body([&](std::span<std::uint8_t> buffer) { return stream.read(buffer); }, limit, expected);
-}
-
-Result<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected)
+Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected)
 {
     const auto start = Clock::now();
-    const auto front = fmt::format("ur:{}", expected.as_str());
     Lines lines(source);
-    keldo_wire::qr::UrDecoder decoder;
+    scan::Slot slot(expected, fmt::format("payload: expected only {} QR frames", expected.as_str()));
     std::size_t total = 0;
     for (int count = 0; count < max_lines; ++count) {
         if (Clock::now() - start >= limit)
@@ -121,10 +106,8 @@ Result<base::Bytes> read_body(const Source& source, Seconds limit, UrType expect
         const auto part = base::trim(line);
         if (part.empty() || part.starts_with('#'))
             continue;
-        if (base::lowercase(part.substr(0, part.find('/'))) != front)
-            return refuse(fmt::format("expected only {} QR frames", expected.as_str()));
-        if (TRY(decoder.receive(part)).complete)
-            return decoder.into_message()->body;
+        if (auto body = TRY(slot.receive(part)))
+            return *std::move(body);
     }
     return refuse("input ended or frame limit reached before the account export was complete");
 }

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "base/bytes.h"
-#include "keldo_cli/error.h"
+#include "keldo_cli/failure.h"
 #include "keldo_cli/helper.h"
 #include "keldo_wire/account_export.h"
-#include "keldo_wire/account_sync.h"
 #include "keldo_wire/qr.h"
 
 #include <cstddef>
@@ -21,21 +20,29 @@ namespace keldo_cli::receive
 
 using helper::Seconds;
 using keldo_wire::account_export::AccountExport;
-using keldo_wire::account_sync::SharedAddressSync;
 using keldo_wire::qr::UrType;
 
-Result<AccountExport> from_camera(Seconds limit);
-Result<AccountExport> from_file(const std::filesystem::path& frames, Seconds limit);
-Result<SharedAddressSync> addresses_from_camera(Seconds limit);
-Result<SharedAddressSync> addresses_from_file(const std::filesystem::path& frames, Seconds limit);
+// The body of a record of the expected type, unread.
+Outcome<base::Bytes> scan(UrType expected, Seconds limit);
+Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limit, UrType expected);
 
-// The body of any record of the expected type, unread.
-Result<base::Bytes> scan(UrType expected, Seconds limit);
+// The record itself.
+template<class Record>
+Outcome<Record> from_camera(Seconds limit)
+{
+    return TRY(Record::from_cbor(TRY(scan(Record::ur_type, limit))));
+}
+
+template<class Record>
+Outcome<Record> from_file(const std::filesystem::path& frames, Seconds limit)
+{
+    return TRY(Record::from_cbor(TRY(read_file(frames, limit, Record::ur_type))));
+}
 
 // The same from any source, which is a function that gives some of the bytes that follow, or none at their end. The
 // time limit is looked at between lines; a source has to bound its own waits.
 using Source = std::function<IoResult<std::size_t>(std::span<std::uint8_t> buffer)>;
-Result<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected);
+Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected);
 
 // An account as an indented JSON document that a terminal can show. The label says how the account was received.
 Result<std::string> json(const AccountExport& account, std::string_view source);

@@ -26,6 +26,8 @@ struct WatchOnlyBody {
 // One receiving address of an account, as the phone tells it. An export that was read has been validated: its chain,
 // key scheme, key, path and watch-only body agree.
 struct AccountExport {
+    static constexpr qr::UrType ur_type = qr::UrType::KeldoAccountExport;
+
     ExportScope scope = ExportScope::Address;
     std::string chain;
     bool testnet = false;
@@ -50,6 +52,9 @@ struct AccountExport {
 
 // Asks the phone for one export of the user's choice.
 struct ExportRequest {
+    static constexpr qr::UrType ur_type = qr::UrType::KeldoAccountRequest;
+    using Answer = AccountExport;
+
     static base::Bytes to_cbor();
 };
 

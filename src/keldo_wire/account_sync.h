@@ -19,6 +19,8 @@ using account_export::AccountExport;
 
 // Addresses alone: no entry tells of its whole account, and none is there twice.
 struct AddressSync {
+    static constexpr qr::UrType ur_type = qr::UrType::KeldoAddressSync;
+
     std::vector<AccountExport> entries;
 
     static Result<AddressSync> from_cbor(base::ByteView body);
@@ -48,6 +50,7 @@ struct AddressSyncV2 {
 // A sync of either version.
 struct SharedAddressSync : std::variant<AddressSync, AddressSyncV2> {
     using variant::variant;
+    static constexpr qr::UrType ur_type = qr::UrType::KeldoAddressSync;
 
     static Result<SharedAddressSync> from_cbor(base::ByteView body);
     Result<void> validate() const;
@@ -55,10 +58,17 @@ struct SharedAddressSync : std::variant<AddressSync, AddressSyncV2> {
 };
 
 struct AddressSyncRequest {
+    static constexpr qr::UrType ur_type = qr::UrType::KeldoAddressSyncRequest;
+    using Answer = AddressSync;
+
     static base::Bytes to_cbor();
 };
 
+// Asks for the names, too, that the phone has for the accounts, if it is new enough to tell them.
 struct AddressSyncRequestV2 {
+    static constexpr qr::UrType ur_type = qr::UrType::KeldoAddressSyncRequest;
+    using Answer = SharedAddressSync;
+
     static base::Bytes to_cbor();
 };
 

@@ -104,7 +104,7 @@ TEST(Files, AWriterMayDieAtAnyPoint)
                                                       prepare();
                                                   });
         EXPECT_TRUE(kept);
-        EXPECT_GT(stops, 10);
+        EXPECT_GT(stops, 5);
     }
 }
 

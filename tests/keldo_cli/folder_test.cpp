@@ -86,8 +86,6 @@ TEST_F(FolderTest, SweepsOnlyWhatWritersLeft)
     ASSERT_TRUE(folder.create());
     for (const auto* const name : {".a.1.0.tmp", ".ab.1.0.tmp", ".new-a", ".archive", "a.tmp"})
         test::fill(folder.path() / name, "");
-    folder.sweep({}, std::chrono::hours(1));
-    EXPECT_EQ(folder.names().value().size(), 5);
     folder.sweep("a");
     EXPECT_THAT(folder.names().value(), ElementsAre(".ab.1.0.tmp", ".archive", "a.tmp"));
     folder.sweep();

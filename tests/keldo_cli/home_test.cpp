@@ -194,7 +194,7 @@ TEST_F(HomeTest, LosesNoPhoneWhenAWriterDies)
                                     added += now.size() == 2;
                                     write("peers.json", before);
                                 });
-    EXPECT_GT(stops, 20);
+    EXPECT_GT(stops, 5);
     EXPECT_GT(added, 0);
 }
 

@@ -1,50 +1,148 @@
+#include "base/json.h"
+#include "base/text.h"
 #include "keldo_cli/commands/run.h"
+#include "keldo_cli/connect.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/coordinator.h"
+#include "keldo_cli/proposals/store.h"
+#include "keldo_cli/text.h"
+#include "keldo_wire/entropy.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <nlohmann/json.hpp>
 
 namespace keldo_cli::commands
 {
 namespace
 {
 
+using console::notice;
+using keldo_wire::qr::UrMessage;
+using proposals::Proposal;
+using proposals::Store;
+
 constexpr std::size_t max_proposal = 4 << 20;
 
-std::unexpected<Failure> no_inbox()
+std::string line(std::string_view json)
 {
-    return not_built("the proposal inbox");
+    return text::escape_json(json) + '\n';
 }
+
+Outcome<void> print(const Proposal& proposal)
+{
+    return console::print(line(proposal.to_json()));
+}
+
+void warn_about(const proposals::Listing& listing)
+{
+    constexpr std::size_t max_named = 20;
+    const auto& skipped = listing.skipped;
+    for (std::size_t i = 0; i < std::min(skipped.size(), max_named); ++i)
+        notice(fmt::format("warning: skipped unreadable inbox entry {}: {}\n", base::quote(skipped[i].name),
+                           base::neutralize(skipped[i].reason)));
+    if (!skipped.empty())
+        notice(fmt::format("warning: {} unreadable entries; `proposals archive --malformed` moves them aside\n",
+                           skipped.size()));
+    if (listing.omitted > 0)
+        notice(fmt::format("warning: {} older proposals not shown; `proposals archive --finished` or `proposals "
+                           "archive <id>` makes room\n",
+                           listing.omitted));
+}
+
+// The way to a paired phone. The link is there, and the phone has proved who it is, before the proposal is given up to
+// it.
+class PhoneRoad
+{
+public:
+    PhoneRoad(const ProposalCmd::Sign& command, const Home& home) : command_(command), home_(home) {}
+
+    Outcome<void> prepare()
+    {
+        auto [key, phone] = TRY(home_.load_pairing(command_.session));
+        link_ = TRY(connect(command_.link));
+        session_ = TRY(coordinator::reach(key, phone.pin(), *link_, entropy_));
+        phone_name_ = std::move(phone.name);
+        return {};
+    }
+
+    Outcome<UrMessage> send(const UrMessage& request)
+    {
+        notice(fmt::format("Sending approved proposal to {}; review and approve on Keldo.\n",
+                           text::neutralize_label(phone_name_)));
+        return TRY(coordinator::sign(*session_, request, *link_, entropy_));
+    }
+
+private:
+    const ProposalCmd::Sign& command_;
+    const Home& home_;
+    keldo_wire::entropy::OsEntropy entropy_;
+    std::unique_ptr<transport::Transport> link_;
+    std::optional<coordinator::Session> session_;
+    std::string phone_name_;
+};
 
 } // namespace
 
-Outcome<void> run(const Propose& propose, const Home&)
+Outcome<void> run(const Propose& propose, const Home& home)
 {
     auto content = TRY(
         read_bounded(propose.request.payload, max_proposal, "proposal input must be a regular file of at most 4 MiB"));
-    TRY(propose.request.build_bytes(std::move(content)));
-    return no_inbox();
+    const auto request = TRY(propose.request.build_bytes(std::move(content)));
+    return print(TRY(Store(home).create(request, propose.title, propose.note)));
 }
 
-Outcome<void> run(const ProposalCmd::List&, const Home&)
+Outcome<void> run(const ProposalCmd::List&, const Home& home)
 {
-    return no_inbox();
+    const auto listing = TRY(Store(home).list_report());
+    warn_about(listing);
+    std::vector<std::string> items;
+    for (const auto& proposal : listing.proposals)
+        items.push_back(proposal.to_json());
+    return console::print(line(fmt::format("[{}]", fmt::join(items, ","))));
 }
 
-Outcome<void> run(const ProposalCmd::Show&, const Home&)
+Outcome<void> run(const ProposalCmd::Show& show, const Home& home)
 {
-    return no_inbox();
+    return print(TRY(Store(home).show(show.id)));
 }
 
-Outcome<void> run(const ProposalCmd::Reject&, const Home&)
+Outcome<void> run(const ProposalCmd::Reject& reject, const Home& home)
 {
-    return no_inbox();
+    return print(TRY(Store(home).reject(reject.id)));
 }
 
-Outcome<void> run(const ProposalCmd::Archive&, const Home&)
+Outcome<void> run(const ProposalCmd::Archive& archive, const Home& home)
 {
-    return no_inbox();
+    const Store store(home);
+    std::vector<std::string> archived, quarantined;
+    if (archive.id) {
+        TRY(store.archive(*archive.id));
+        archived.push_back(*archive.id);
+    }
+    if (archive.finished)
+        archived = TRY(store.archive_finished());
+    if (archive.malformed)
+        quarantined = TRY(store.quarantine_malformed());
+    const base::json::Value result = {{"archived", archived}, {"quarantined", quarantined}};
+    return console::print(line(result.dump()));
 }
 
-Outcome<void> run(const ProposalCmd::Sign&, const Home&)
+Outcome<void> run(const ProposalCmd::Sign& sign, const Home& home)
 {
-    return no_inbox();
+    PhoneRoad phone(sign, home);
+    const proposals::Road road = {
+        .prepare = [&](const UrMessage&) { return phone.prepare(); },
+        .send = [&](const UrMessage& request) { return phone.send(request); },
+    };
+    const auto answered = TRY(Store(home).sign_with(sign.id, sign.expected_sha256, road));
+    const auto printed = print(answered.proposal);
+    if (!answered.unrecorded)
+        return printed;
+    if (!printed)
+        notice(line(answered.proposal.to_json()));
+    return std::unexpected(
+        Failure(*answered.unrecorded).in("Keldo signed, but the answer could not be recorded; keep what is printed"));
 }
 
 } // namespace keldo_cli::commands

@@ -1,3 +1,5 @@
+#include "base/text.h"
+#include "keldo_cli/account_sync.h"
 #include "keldo_cli/bluetooth.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/console.h"
@@ -12,53 +14,46 @@ namespace keldo_cli::commands
 namespace
 {
 
-// The ways in which one kind of record gets here.
-template<class Record>
-struct Ways {
-    Result<Record> (*ask_phone)(const home::StaticKey&, const coordinator::Pinned&, transport::Transport&,
-                                home::Entropy&);
-    std::string_view advice; // while the phone waits for its owner
-    Result<Record> (*from_file)(const Path& frames, receive::Seconds limit);
-    Result<Record> (*from_camera)(receive::Seconds limit);
-};
-
-constexpr Ways<receive::AccountExport> account = {
-    coordinator::receive_account,
-    "Choose an account and approve sharing on the paired Keldo.\n",
-    receive::from_file,
-    receive::from_camera,
-};
-
-constexpr Ways<receive::SharedAddressSync> addresses = {
-    coordinator::receive_addresses,
-    "Choose addresses and approve syncing on the paired Keldo.\n",
-    receive::addresses_from_file,
-    receive::addresses_from_camera,
-};
+using keldo_wire::account_export::AccountExport;
+using keldo_wire::account_export::ExportRequest;
+using keldo_wire::account_sync::AddressSyncRequest;
+using keldo_wire::account_sync::SharedAddressSync;
 
 template<class Record>
-Outcome<Record> ask_phone(const Ways<Record>& ways, const ReceiveSource& source, const Home& home)
-{
-    const auto key = TRY(home.load_identity());
-    const auto book = TRY(home.load_peers());
-    if (!source.peer)
-        return std::unexpected(Failure("--ble requires --peer"));
-    const auto phone = TRY(book.find(*source.peer));
-    const auto link = TRY(transport::BleCentral::connect(source.device, std::chrono::seconds(source.timeout)));
-    console::notice(ways.advice);
-    keldo_wire::entropy::OsEntropy entropy;
-    return TRY(ways.ask_phone(key, {phone.suite, phone.identity}, *link, entropy));
-}
+struct Received {
+    Record record;
+    std::optional<home::Peer> phone; // nobody knows whose codes were scanned
+};
 
-template<class Record>
-Outcome<Record> receive_by(const Ways<Record>& ways, const ReceiveSource& source, const Home& home)
+// Gets a record from the phone, which a request asks for unless its owner shows it as codes.
+template<class Record, class Request>
+Outcome<Received<Record>> receive_by(const ReceiveSource& source, std::string_view advice, const Home& home)
 {
     const receive::Seconds limit(source.timeout);
-    if (source.ble)
-        return ask_phone(ways, source, home);
-    if (source.frames)
-        return during(fmt::format("reading {}", source.frames->string()), ways.from_file(*source.frames, limit));
-    return TRY(ways.from_camera(limit));
+    if (source.qr)
+        return Received<Record>{TRY(receive::from_camera<Record>(limit)), std::nullopt};
+    if (source.frames) {
+        auto record = receive::from_file<Record>(*source.frames, limit);
+        return Received<Record>{TRY(during(fmt::format("reading {}", source.frames->string()), std::move(record))),
+                                std::nullopt};
+    }
+    if (!source.peer)
+        return std::unexpected(Failure("--ble requires --peer"));
+    auto [key, phone] = TRY(home.load_pairing(*source.peer));
+    const auto link = TRY(transport::BleCentral::connect(source.device, limit));
+    console::notice(advice);
+    keldo_wire::entropy::OsEntropy entropy;
+    auto record = TRY(coordinator::receive<Request>(key, phone.pin(), *link, entropy));
+    return Received<Record>{std::move(record), std::move(phone)};
+}
+
+// Ethereum's addresses are the same in capitals and small letters.
+Outcome<void> check_address(const AccountExport& account)
+{
+    const auto address = TRY(account_sync::receiving_address(account));
+    if (account.chain == "ethereum" && base::lowercase(address) == base::lowercase(account.value))
+        return {};
+    return account_sync::verify_receiving(account);
 }
 
 } // namespace
@@ -67,8 +62,10 @@ Outcome<void> run(const Receive& command, const Home& home)
 {
     if (command.out)
         TRY(check_out(*command.out, files::Existing::Keep));
-    const auto received = TRY(receive_by(account, command.source, home));
-    const auto json = TRY(receive::json(received, command.source.ble ? "bluetooth_paired" : "qr_unauthenticated"));
+    const auto [account, phone] = TRY(receive_by<AccountExport, ExportRequest>(
+        command.source, "Choose an account and approve sharing on the paired Keldo.\n", home));
+    TRY(check_address(account));
+    const auto json = TRY(receive::json(account, phone ? "bluetooth_paired" : "qr_unauthenticated"));
     // What the phone's owner approved is shown even if it can't be saved, and if need be where errors are.
     const auto saved =
         command.out ? save_out(*command.out, base::bytes_of(json), files::Existing::Keep) : Outcome<void>();
@@ -80,11 +77,12 @@ Outcome<void> run(const Receive& command, const Home& home)
 
 Outcome<void> run(const SyncAddresses& command, const Home& home)
 {
-    const auto received = TRY(receive_by(addresses, command.source, home));
-    return std::unexpected(
-        Failure(fmt::format("received and checked {} addresses, but this build has no address catalog "
-                            "yet to store them in; nothing was changed",
-                            received.entries().size())));
+    const auto [sync, phone] = TRY(receive_by<SharedAddressSync, AddressSyncRequest>(
+        command.source, "Choose addresses and approve syncing on the paired Keldo.\n", home));
+    const auto source = phone ? account_sync::ImportSource(account_sync::Bluetooth{phone->fingerprint_hex()})
+                              : account_sync::ImportSource(account_sync::Qr());
+    const auto receipt = TRY(account_sync::AccountStore(home).merge_shared(sync, source));
+    return console::print(receipt.to_json() + '\n');
 }
 
 } // namespace keldo_cli::commands

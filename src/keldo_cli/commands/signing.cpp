@@ -73,9 +73,7 @@ std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<
 
 Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
 {
-    const auto key = TRY(home.load_identity());
-    const auto book = TRY(home.load_peers());
-    const auto phone = TRY(book.find(sign.session));
+    const auto [key, phone] = TRY(home.load_pairing(sign.session));
     auto request = TRY(sign.request.build());
     if (request.body.size() > keldo_wire::envelope::max_body)
         return std::unexpected(Failure("the request is too large: Keldo takes 4 MiB at the most"));
@@ -87,7 +85,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
                        text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
     keldo_wire::entropy::OsEntropy entropy;
-    return TRY(coordinator::sign(key, {phone.suite, phone.identity}, std::move(request), *link, entropy));
+    return TRY(coordinator::sign(key, phone.pin(), std::move(request), *link, entropy));
 }
 
 } // namespace

@@ -1,23 +1,21 @@
 #pragma once
 
 #include "keldo_cli/coordinator.h"
-#include "keldo_wire/account_export.h"
-#include "keldo_wire/account_sync.h"
 
-// Asks a pinned phone to share what its owner chooses there. Each call is one `exchange`.
 namespace keldo_cli::coordinator
 {
 
-using keldo_wire::account_export::AccountExport;
-using keldo_wire::account_sync::SharedAddressSync;
+// The same as `exchange`, for an answer of a type that is known.
+Result<base::Bytes> receive_body(const StaticKey& key, const Pinned& phone, UrMessage request,
+                                 keldo_wire::qr::UrType answer, Transport& link, Entropy& entropy);
 
-Result<AccountExport> receive_account(const StaticKey& key, const Pinned& phone, Transport& link, Entropy& entropy);
-
-Result<SharedAddressSync> receive_addresses(const StaticKey& key, const Pinned& phone, Transport& link,
-                                            Entropy& entropy);
-
-// The same with the names that the phone has for the accounts, if it is new enough to tell them.
-Result<SharedAddressSync> receive_addresses_with_metadata(const StaticKey& key, const Pinned& phone, Transport& link,
-                                                          Entropy& entropy);
+// Asks a pinned phone to share what its owner chooses there, as in `receive<ExportRequest>(...)`.
+template<class Request>
+Result<typename Request::Answer> receive(const StaticKey& key, const Pinned& phone, Transport& link, Entropy& entropy)
+{
+    using Answer = typename Request::Answer;
+    return TRY(Answer::from_cbor(
+        TRY(receive_body(key, phone, {Request::ur_type, Request::to_cbor()}, Answer::ur_type, link, entropy))));
+}
 
 } // namespace keldo_cli::coordinator

@@ -1,13 +1,18 @@
 // Makes accounts.json, and the records of accounts in records/, independently of this system's own code. Run it in a
 // folder of its own:
-//   npm install cbor2@2 @noble/curves @noble/hashes @scure/base @scure/bip32 && cp .../accounts.mjs . && node accounts.mjs TARGET
+//   npm install cbor2@2 @noble/curves @noble/hashes @scure/base @scure/bip32 @scure/btc-signer && cp .../accounts.mjs . && node accounts.mjs TARGET
 import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { weierstrass } from '@noble/curves/abstract/weierstrass.js';
+import { secp256k1 } from '@noble/curves/secp256k1.js';
 import { jubjub } from '@noble/curves/misc.js';
 import { blake2b } from '@noble/hashes/blake2.js';
-import { bech32, bech32m } from '@scure/base';
+import { ripemd160 } from '@noble/hashes/legacy.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { keccak_256, sha3_256 } from '@noble/hashes/sha3.js';
+import { base58, bech32, bech32m, createBase58check } from '@scure/base';
 import { HDKey } from '@scure/bip32';
+import { NETWORK, TEST_NETWORK, p2sh, p2tr, p2wpkh } from '@scure/btc-signer';
 import { encode as cbor, Tag } from 'cbor2';
 
 const hex = (bytes) => Buffer.from(bytes).toString('hex');
@@ -158,6 +163,35 @@ const mlDsa = new Uint8Array(1952).fill(0x65);
 const p256 = Uint8Array.from(Buffer.from('036b17d1f2e12c4247f8bce6e563a440f277037d812deb33a0f4a13945d898c296', 'hex'));
 const pqKey = (path) => map({ 1: 1, 2: mlDsa, 3: keyPath(path), 4: 'Savings' });
 
+const hash160 = (key) => ripemd160(sha256(key));
+const base58check = (version, hash) => createBase58check(sha256).encode(join(version, hash));
+const ethereumHash = (key) => keccak_256(secp256k1.Point.fromBytes(key).toBytes(false).slice(1)).slice(12);
+const ethereumAddress = (key) => {
+    const digits = hex(ethereumHash(key));
+    const marks = hex(keccak_256(Buffer.from(digits)));
+    return '0x' + [...digits].map((c, i) => (marks[i] >= '8' ? c.toUpperCase() : c)).join('');
+};
+const cosmosAddress = (hash) => bech32.encode('cosmos', bech32.toWords(hash));
+
+// The text by which each kind of account receives.
+const receivesAt = {
+    'bitcoin 84': (key, network) => p2wpkh(key, network).address,
+    'bitcoin 86': (key, network) => p2tr(key.slice(1), undefined, network).address,
+    'bitcoin 49': (key, network) => p2sh(p2wpkh(key, network), network).address,
+    'zcash 44': (key, network) => base58check(network === NETWORK ? [0x1c, 0xb8] : [0x1d, 0x25], hash160(key)),
+    'ethereum 44': ethereumAddress,
+    'tron 44': (key) => base58check([0x41], ethereumHash(key)),
+    'cosmos 44': (key) => cosmosAddress(key.length === 33 ? hash160(key) : sha256(key).slice(0, 20)),
+    'cosmos 83696968': (key) => cosmosAddress(sha256(key).slice(0, 20)),
+    'near 44': (key) => (key.length === 32 ? 'ed25519:' + base58.encode(key) : nearHandle(key)),
+    'near 83696968': (key) => nearHandle(key),
+    'solana 44': base58.encode,
+    'sui 44': (key) => '0x' + hex(blake2b(join([0], key), { dkLen: 32 })),
+    'sui 74': (key) => '0x' + hex(blake2b(join([2], key), { dkLen: 32 })),
+};
+const nearHandle = (key) =>
+    'ml-dsa-65-hash:' + base58.encode(sha3_256(join(Buffer.from('near:ml-dsa-65-pubkey-hash:v1'), key)));
+
 // Chain, key scheme, path, account, key, and what differs from the usual.
 const exports = [
     ['bitcoin', 'secp256k1', "m/84'/0'/3'/0/7", 3, bitcoin.receiving, { index: 7, body: ['crypto-account', descriptor(404, bitcoin)] }],
@@ -177,7 +211,7 @@ const exports = [
     ['sui', 'ed25519', "m/44'/784'/0'/0'/0'", 0, ed25519, {}],
     ['sui', 'secp256r1', "m/74'/784'/1'/0/0", 1, p256, {}],
 ].map(([chain, scheme, path, number, key, { index = 0, testnet = false, isKey = false, body }]) => {
-    const value = `receives at ${path}`;
+    const value = receivesAt[`${chain} ${parseInt(path.slice(2))}`](key, testnet ? TEST_NETWORK : NETWORK);
     const record = map({
         1: 1,
         2: body ? 1 : 0,

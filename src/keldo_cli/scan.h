@@ -1,0 +1,53 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "keldo_cli/failure.h"
+#include "keldo_wire/qr.h"
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Codes that a camera reads one after the other, until they make a whole record.
+namespace keldo_cli::scan
+{
+
+using keldo_wire::qr::UrType;
+
+// How many codes a conversation may bring, whatever they belong to.
+class Budget
+{
+public:
+    explicit Budget(std::string_view exhausted) : exhausted_(exhausted) {}
+
+    // Counts one more, or refuses it in the words given.
+    Outcome<void> spend();
+
+private:
+    std::string_view exhausted_; // a constant text
+    std::size_t left_ = 8192;
+};
+
+// Puts one record of an expected type together. No code can block the way of a later one: what was begun gives way when
+// the codes of another record come, and after a record, good or bad, the slot is as new.
+class Slot
+{
+public:
+    explicit Slot(UrType expected, std::string refusal = "unexpected QR response type")
+        : expected_(expected), refusal_(std::move(refusal))
+    {
+    }
+
+    // The record's body once it is complete. Look at it before anything is given up for it: it may be a stray one.
+    Outcome<std::optional<base::Bytes>> receive(std::string_view part);
+
+    void reset() { decoder_ = {}; }
+
+private:
+    UrType expected_;
+    std::string refusal_; // of codes of other types
+    keldo_wire::qr::UrDecoder decoder_;
+};
+
+} // namespace keldo_cli::scan
