@@ -2,6 +2,7 @@
 
 #include "base/bech32.h"
 #include "base/hash.h"
+#include "base/hex.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -35,6 +36,15 @@ Result<std::string> secp256k1_address(std::string_view prefix, const base::ByteA
 Result<std::string> ml_dsa65_address(std::string_view prefix, base::ByteView public_key)
 {
     return bech32(prefix, base::ByteView(base::sha256(public_key)).first(20));
+}
+
+void finish(review::Review& review)
+{
+    const auto* scheme =
+        review.key.scheme ? std::get_if<keldo_keys::registry::SecpDerived>(&*review.key.scheme) : nullptr;
+    if (scheme != nullptr && scheme->from_secp256k1)
+        review.rows.local("Key warning", "Derived from the secp256k1 key at this path. Not quantum-safe.");
+    review.rows.local("Sign bytes SHA-256", base::hex(review.digest()));
 }
 
 } // namespace keldo_decode::cosmos

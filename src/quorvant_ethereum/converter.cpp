@@ -37,9 +37,11 @@ using Shown = std::optional<SignablePayloadField>;
 struct ContractVisualizer {
     std::string_view contract_type;
     Visualize* visualize_tx_commands;
+    const Address* only_at = nullptr; // for a contract that differs from its kin
 };
 
 constexpr ContractVisualizer contract_visualizers[] = {
+    {uniswap::universal_router_type, uniswap::universal_router::visualize_older_tx_commands, &uniswap::older_router},
     {uniswap::universal_router_type, uniswap::universal_router::visualize_tx_commands},
     {uniswap::permit2_type, uniswap::permit2::visualize_tx_commands},
 };
@@ -171,7 +173,9 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
     const Tokens tokens(context.chain_id, registry);
 
     const auto type = registry.contract_type(context.chain_id, to);
-    const auto* visualizer = std::ranges::find(contract_visualizers, type, &ContractVisualizer::contract_type);
+    const auto* visualizer = std::ranges::find_if(contract_visualizers, [&](const ContractVisualizer& known) {
+        return known.contract_type == type && (known.only_at == nullptr || *known.only_at == to);
+    });
     const bool is_known = visualizer != std::end(contract_visualizers);
     if (is_known) {
         if (auto field = visualizer->visualize_tx_commands(tokens, input))

@@ -26,14 +26,16 @@ SignablePayloadField list(std::string label, std::vector<quorvant::AnnotatedPayl
 
 } // namespace
 
-TEST(Rows, AreTheLeavesOfTheTreeUnderTheLabelsThatLeadThere)
+TEST(Rows, AreTheFieldsOfTheTreeUnderTheLabelsThatLeadThere)
 {
-    auto swap = create_preview_field(
-        "Swap", "1 for 2",
-        {create_text_field("", "no label"), create_address_field("Token", "0x12", "USDC", {}, {}, "Proxy"),
-         *create_amount_field("Amount", "5", "USDC"), {{}, {}, list("Fees", {})}});
+    auto swap = create_preview_field("Swap", "1 for 2",
+                                     {create_text_field("", "no label"),
+                                      create_address_field("Token", "0x12", "USDC", {}, {}, "Proxy"),
+                                      *create_amount_field("Amount", "5", "USDC"),
+                                      {{}, {}, list("Fees", {})}});
     const auto rows = rows_of(std::move(swap));
-    EXPECT_EQ(rows.fields(), (std::vector<ReviewField>{{"Swap", "no label"},
+    EXPECT_EQ(rows.fields(), (std::vector<ReviewField>{{"Swap", "1 for 2"},
+                                                       {"Swap", "no label"},
                                                        {"Swap / Token", "0x12 (USDC, Proxy)"},
                                                        {"Swap / Amount", "5 USDC"},
                                                        {"Swap / Fees", "all of it"}}));
@@ -72,8 +74,7 @@ TEST(Rows, SayWhereATreeIsTooDeepToShow)
     EXPECT_EQ(rows_of(field).completeness(), Completeness::Complete);
     const auto rows = rows_of(list("l", {{{}, {}, field}}));
     EXPECT_EQ(rows.completeness(), Completeness::Partial);
-    EXPECT_EQ(rows.fields(),
-              (std::vector<ReviewField>{{"l / l / l / l / l / l / l / l / l", "all of it", false}}));
+    EXPECT_EQ(rows.fields(), (std::vector<ReviewField>{{"l / l / l / l / l / l / l / l / l", "all of it", false}}));
 }
 
 TEST(Rows, KeepOutsideTextOnItsLine)
@@ -81,5 +82,6 @@ TEST(Rows, KeepOutsideTextOnItsLine)
     Rows rows;
     rows.push("Memo\nFee", "thanks\nAmount: 5");
     rows.push("Memo", "grüezi");
-    EXPECT_EQ(rows.fields(), (std::vector<ReviewField>{{R"("Memo\nFee")", R"("thanks\nAmount: 5")"}, {"Memo", "grüezi"}}));
+    EXPECT_EQ(rows.fields(),
+              (std::vector<ReviewField>{{R"("Memo\nFee")", R"("thanks\nAmount: 5")"}, {"Memo", "grüezi"}}));
 }

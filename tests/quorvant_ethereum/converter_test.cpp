@@ -103,7 +103,7 @@ TEST(Converter, AsksWhoKnowsTheContract)
     EXPECT_EQ(below_header(transaction_to_quorvant(call(usdc, "erc20_transfer", 10), {})), raw("erc20_transfer"));
 
     EXPECT_TRUE(input_of(call(router, "router_v3_in")).starts_with("Universal Router: "));
-    EXPECT_EQ(input_of(call(router, "router_endless_deadline")), raw("router_endless_deadline"));
+    EXPECT_EQ(input_of(call(router, "erc20_transfer")), raw("erc20_transfer"));
     EXPECT_EQ(input_of(call(bob, "router_v3_in")), raw("router_v3_in"));
     EXPECT_TRUE(input_of(call(permit2, "permit2_approve", 56)).starts_with("Permit2 Approve: "));
     EXPECT_EQ(input_of(call(permit2, "permit2_lockdown")), raw("permit2_lockdown"));

@@ -56,7 +56,7 @@ TEST(UniversalRouter, CountsCommandsAndNamesTheDeadline)
                             "  Command 1: Wrap 1.000000000000000000 ETH to WETH for the router\n";
     EXPECT_EQ(outline(test::vector("calls", "router_zero_deadline")), one);
     EXPECT_EQ(outline(test::vector("calls", "router_far_deadline")), one);
-    EXPECT_EQ(outline(test::vector("calls", "router_endless_deadline")), "nothing\n");
+    EXPECT_TRUE(outline(test::vector("calls", "router_endless_deadline")).ends_with("\n  Deadline: none\n"));
     EXPECT_EQ(outline(test::vector("calls", "erc20_transfer")), "nothing\n");
 }
 

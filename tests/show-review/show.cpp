@@ -43,11 +43,17 @@ struct Kind {
     std::string_view chain;
     std::string_view kind;
     keldo_decode::Result<std::uint64_t> (ReviewStore::*decode)(const Request& request, std::uint64_t now);
+    std::size_t key_size = 0; // for a chain with keys of several sizes
 };
 
 constexpr Kind kinds[] = {
+    {"solana", "transaction", &ReviewStore::decode_solana_message},
+    {"sui", "transaction", &ReviewStore::decode_sui, 32},
+    {"sui", "transaction", &ReviewStore::decode_sui_p256, 33},
     {"ethereum", "transaction", &ReviewStore::decode_ethereum_request},
     {"ethereum", "typedData", &ReviewStore::decode_eip712},
+    {"cosmos", "direct", &ReviewStore::decode_cosmos_direct},
+    {"cosmos", "amino", &ReviewStore::decode_cosmos_amino},
 };
 
 constexpr std::string_view completeness_names[] = {"Complete", "Partial", "Undecoded"};
@@ -73,14 +79,16 @@ std::string show(const Review& review)
 std::expected<std::string, std::string> show_review(std::string_view text)
 {
     const auto prepare = TRY(base::json::from_text<Prepare>(text));
-    const auto* kind = std::ranges::find_if(
-        kinds, [&](const Kind& known) { return known.chain == prepare.chain && known.kind == prepare.kind; });
-    if (kind == std::end(kinds))
-        return std::unexpected("unsupported signing kind for chain");
     const auto payload = base::unhex(prepare.payload_hex);
     const auto public_key = base::unhex(prepare.public_key_hex);
     if (!payload || !public_key)
         return std::unexpected("expected even-length hexadecimal bytes");
+    const auto* kind = std::ranges::find_if(kinds, [&](const Kind& known) {
+        return known.chain == prepare.chain && known.kind == prepare.kind &&
+               (known.key_size == 0 || known.key_size == public_key->size());
+    });
+    if (kind == std::end(kinds))
+        return std::unexpected("unsupported signing kind for chain");
 
     ReviewStore store(1);
     const auto id = (store.*kind->decode)({.payload = *payload,

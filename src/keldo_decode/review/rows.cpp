@@ -63,6 +63,18 @@ std::string value_of(const SignablePayloadField& field)
     return value.empty() ? rest : value.append(" (").append(rest).append(")");
 }
 
+// What a preview says above its rows, beside its label.
+std::string heading_of(const SignablePayloadField& field)
+{
+    const auto* preview = field.as<SignablePayloadFieldPreviewLayout>();
+    if (preview == nullptr)
+        return "";
+    std::string heading(of(preview->title) == field.common.label ? "" : of(preview->title));
+    if (!of(preview->subtitle).empty())
+        heading.append(heading.empty() ? "" : ": ").append(*preview->subtitle);
+    return heading;
+}
+
 const SignablePayloadFieldListLayout* list_within(const SignablePayloadField& field)
 {
     if (const auto* list = field.as<SignablePayloadFieldListLayout>())
@@ -141,8 +153,12 @@ void Rows::add(const SignablePayloadField& field, std::string_view prefix, bool 
     const auto* list = list_within(field);
     const bool has_rows = list != nullptr && !list->fields.empty();
     const bool is_cut = has_rows && depth == deepest;
-    decoded = decoded && !is_cut && field.mark.value_or(Completeness::Complete) != Completeness::Undecoded;
+    if (field.mark)
+        decoded = *field.mark != Completeness::Undecoded;
+    decoded = decoded && !is_cut;
     if (has_rows && !is_cut) {
+        if (const auto heading = heading_of(field); !heading.empty())
+            copy({one_line(label), one_line(heading), decoded});
         for (const auto& inner : list->fields)
             add(inner.signable_payload_field, label, decoded, depth + 1);
     } else if (decoded && quorvant::completeness(field) == Completeness::Complete) {

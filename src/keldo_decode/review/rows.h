@@ -34,8 +34,8 @@ public:
     void unknown(std::string_view label, std::string_view value, Completeness left = Completeness::Partial);
     void gap(std::string_view label, std::string_view value, Completeness left = Completeness::Partial);
 
-    // A row for each field of a visualiser's tree that holds no others, under the labels that lead to it. Their marks
-    // say which are raw.
+    // A row for each field of a visualiser's tree that says something, under the labels that lead to it. The fields'
+    // marks say which are raw.
     void add(std::span<const quorvant::SignablePayloadField> fields);
 
     // Rows as they are, which were made elsewhere.

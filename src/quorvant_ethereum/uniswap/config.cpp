@@ -92,6 +92,8 @@ constexpr Token tokens[] = {
 
 } // namespace
 
+constexpr Address older_router = address("0x3fC91A3afd70395Cd496C647d5a6CC9D4B2b7FAD");
+
 void register_contracts(ContractRegistry& registry)
 {
     for (const auto& [chain_id, router] : routers) {

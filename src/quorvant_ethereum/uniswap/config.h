@@ -11,6 +11,9 @@ namespace quorvant_ethereum::uniswap
 inline constexpr std::string_view universal_router_type = "UniswapUniversalRouter";
 inline constexpr std::string_view permit2_type = "Permit2Contract";
 
+// The older router, which stands at the same address on every chain that has it.
+extern const Address older_router;
+
 void register_contracts(ContractRegistry& registry);
 
 // A registry of just these, made when it is first asked for.

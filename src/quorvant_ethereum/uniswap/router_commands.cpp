@@ -43,6 +43,7 @@ struct Side {
     std::string_view label;
     std::string text;
     std::string text_with_token;
+    quorvant::Completeness completeness = quorvant::Completeness::Complete;
 };
 
 SignablePayloadField show_swap(const CommandContext& swap, const Route& route, const Side& in, const Side& out,
@@ -50,9 +51,9 @@ SignablePayloadField show_swap(const CommandContext& swap, const Route& route, c
 {
     const auto to = RouterTexts::recipient(recipient);
     std::vector rows{create_text_field("Input Token", swap.texts.name(route.in)),
-                     create_text_field(in.label, in.text),
+                     marked(in.completeness, create_text_field(in.label, in.text)),
                      create_text_field("Output Token", swap.texts.name(route.out)),
-                     create_text_field(out.label, out.text),
+                     marked(out.completeness, create_text_field(out.label, out.text)),
                      route.detail,
                      create_text_field("Recipient", to)};
     if (router_pays)
@@ -64,21 +65,22 @@ SignablePayloadField show_swap(const CommandContext& swap, const Route& route, c
 
 Side exactly(std::string_view label, const Address& token, const base::U256& amount, const RouterTexts& texts)
 {
-    return {label, texts.amount(token, amount), texts.amount_and_name(token, amount)};
+    return {label, texts.amount(token, amount), texts.amount_and_name(token, amount), texts.completeness(token)};
 }
 
 Side limited(std::string_view label, std::string_view limit, const Address& token, const base::U256& amount,
              const RouterTexts& texts)
 {
     return {label, fmt::format("{}{}", limit, texts.amount(token, amount)),
-            fmt::format("{}{}", limit, texts.amount_and_name(token, amount))};
+            fmt::format("{}{}", limit, texts.amount_and_name(token, amount)), texts.completeness(token)};
 }
 
 // What the router holds can also be the measure of what the signer pays.
 Side spent(const Address& token, const base::U256& amount, bool signer_pays, const RouterTexts& texts)
 {
     const auto* payer = signer_pays && RouterTexts::is_whole_balance(amount) ? " (paid by the signer)" : "";
-    return {"Input Amount", texts.spent(token, amount) + payer, texts.spent_and_name(token, amount) + payer};
+    return {"Input Amount", texts.spent(token, amount) + payer, texts.spent_and_name(token, amount) + payer,
+            RouterTexts::is_whole_balance(amount) ? quorvant::Completeness::Complete : texts.completeness(token)};
 }
 
 SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const Side& in,
@@ -122,8 +124,10 @@ Route v3_route(base::ByteView path, bool from_input)
 
 SignablePayloadField show_bad_path(const CommandContext& swap, base::ByteView path)
 {
-    return create_text_field(swap.title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()),
-                             fmt::format("{}: Invalid path, input: {}", swap.title, base::prefixed_hex(swap.input)));
+    return marked(
+        quorvant::Completeness::Undecoded,
+        create_text_field(swap.title, fmt::format("Path length: {} bytes (expected 20 + N*23)", path.size()),
+                          fmt::format("{}: Invalid path, input: {}", swap.title, base::prefixed_hex(swap.input))));
 }
 
 SignablePayloadField v3_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -156,7 +160,8 @@ Route v2_route(const Path& path)
 
 SignablePayloadField show_empty_path(const CommandContext& swap)
 {
-    return create_text_field(swap.title, "Swap path is empty", fmt::format("{}: Empty path", swap.title));
+    return marked(quorvant::Completeness::Undecoded,
+                  create_text_field(swap.title, "Swap path is empty", fmt::format("{}: Empty path", swap.title)));
 }
 
 SignablePayloadField v2_swap_exact_in(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -190,25 +195,28 @@ constexpr std::string_view everything = "all that the router holds";
 SignablePayloadField sweep(const CommandContext& payment, const Address& token, const Address& recipient,
                            const abi::Uint<160>& minimum)
 {
-    return create_text_field(payment.title,
-                             fmt::format("Sweep >={} to {} ({})", payment.texts.amount_and_name(token, minimum.value),
-                                         RouterTexts::recipient(recipient), everything));
+    return marked(payment.texts.completeness(token),
+                  create_text_field(payment.title, fmt::format("Sweep >={} to {} ({})",
+                                                               payment.texts.amount_and_name(token, minimum.value),
+                                                               RouterTexts::recipient(recipient), everything)));
 }
 
 SignablePayloadField transfer(const CommandContext& payment, const Address& token, const Address& recipient,
                               const base::U256& amount)
 {
-    return create_text_field(payment.title, fmt::format("Transfer {} from the router to {}",
-                                                        payment.texts.spent_and_name(token, amount),
-                                                        RouterTexts::recipient(recipient)));
+    return marked(payment.texts.completeness(token),
+                  create_text_field(payment.title, fmt::format("Transfer {} from the router to {}",
+                                                               payment.texts.spent_and_name(token, amount),
+                                                               RouterTexts::recipient(recipient))));
 }
 
 SignablePayloadField permit2_transfer_from(const CommandContext& payment, const Address& token,
                                            const Address& recipient, const abi::Uint<160>& amount)
 {
-    return create_text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
-                                                        payment.texts.amount_and_name(token, amount.value),
-                                                        RouterTexts::recipient(recipient)));
+    return marked(payment.texts.completeness(token),
+                  create_text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
+                                                               payment.texts.amount_and_name(token, amount.value),
+                                                               RouterTexts::recipient(recipient))));
 }
 
 std::string percentage(const base::U256& basis_points)

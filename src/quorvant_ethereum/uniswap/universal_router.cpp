@@ -32,6 +32,7 @@ constexpr abi::Selector execute_until{0x35, 0x93, 0x56, 0x4c}; // with a deadlin
 constexpr std::uint8_t may_fail = 0x80; // a flag in a command's byte; the rest is its code
 constexpr std::uint8_t permit2_permit = 0x0a;
 constexpr std::uint8_t v4_swap = 0x10;
+constexpr std::uint8_t first_changed = 0x10; // from here on, the older router's codes mean something else
 
 // The router refuses commands without inputs. A few are shown as such; a flood of them isn't worth its fields.
 constexpr std::size_t most_without_input = 64;
@@ -40,11 +41,15 @@ struct Program {
     base::ByteView commands;
     Inputs inputs;
     std::string deadline; // empty when there is none
+    bool is_for_older_router = false;
 };
 
-// A deadline of 0 or beyond all dates is none that could be shown.
-std::string deadline_text(std::uint64_t seconds)
+// A deadline of 0 or beyond all dates is none that could be shown. Those who want none write the largest number.
+std::string deadline_text(const base::U256& deadline)
 {
+    if ((deadline >> 63) != 0)
+        return "none";
+    const auto seconds = static_cast<std::uint64_t>(deadline);
     const auto date = seconds == 0 ? std::nullopt : base::date_time(seconds);
     return date ? *date + " UTC" : "";
 }
@@ -56,25 +61,33 @@ std::optional<Program> read_program(base::ByteView calldata)
         if (auto call = abi::decode<base::ByteView, Inputs>(calldata.subspan(4)))
             return Program{std::get<0>(*call), std::get<1>(std::move(*call)), ""};
     } else if (selector == execute_until) {
-        auto call = abi::decode<base::ByteView, Inputs, base::U256>(calldata.subspan(4));
-        if (call && (std::get<2>(*call) >> 63) == 0)
-            return Program{std::get<0>(*call), std::get<1>(std::move(*call)),
-                           deadline_text(static_cast<std::uint64_t>(std::get<2>(*call)))};
+        if (auto call = abi::decode<base::ByteView, Inputs, base::U256>(calldata.subspan(4)))
+            return Program{std::get<0>(*call), std::get<1>(std::move(*call)), deadline_text(std::get<2>(*call))};
     }
     return std::nullopt;
 }
 
-std::string command_name(std::uint8_t byte)
+const Command* find_command(const Program& program, std::uint8_t code)
+{
+    return program.is_for_older_router && code >= first_changed ? nullptr : uniswap::find_command(code);
+}
+
+std::string command_name(const Program& program, std::uint8_t byte)
 {
     const std::uint8_t code = byte & ~may_fail;
-    const auto* command = find_command(code);
+    const auto* command = find_command(program, code);
     return command != nullptr ? std::string(command->name) : fmt::format("Unknown Command 0x{:02x}", code);
+}
+
+SignablePayloadField undecoded(SignablePayloadField field)
+{
+    return marked(quorvant::Completeness::Undecoded, std::move(field));
 }
 
 SignablePayloadField show_input(std::string_view name, base::ByteView input)
 {
     const auto hex = base::prefixed_hex(input);
-    return create_text_field(name, "Input: " + hex, fmt::format("{} input: {}", name, hex));
+    return undecoded(create_text_field(name, "Input: " + hex, fmt::format("{} input: {}", name, hex)));
 }
 
 SignablePayloadField show_unread_permit(base::ByteView input)
@@ -88,15 +101,15 @@ SignablePayloadField show_unread_permit(base::ByteView input)
         "Permit2 Permit (Failed to Decode)",
         fmt::format("Error: Failed to decode parameters, Length: {} bytes", input.size()), std::move(slots));
     field.common = {base::prefixed_hex(input), "Permit2 Permit"};
-    return field;
+    return undecoded(std::move(field));
 }
 
 SignablePayloadField show_unread(const Command& command, base::ByteView input)
 {
     if (command.code == permit2_permit)
         return show_unread_permit(input);
-    return create_text_field(command.title, "Failed to decode parameters",
-                             fmt::format("{}: {}", command.title, base::prefixed_hex(input)));
+    return undecoded(create_text_field(command.title, "Failed to decode parameters",
+                                       fmt::format("{}: {}", command.title, base::prefixed_hex(input))));
 }
 
 // A text becomes an entry under its command's number; a preview is one by itself.
@@ -105,8 +118,11 @@ SignablePayloadField as_entry(SignablePayloadField field, std::size_t number)
     auto* text = field.as<SignablePayloadFieldTextV2>();
     if (text == nullptr)
         return field;
-    return create_preview_layout_field(fmt::format("Command {}", number), field.common.fallback_text,
-                                       {std::move(field.common.label), std::move(text->text), {}, {}});
+    SignablePayloadField entry =
+        create_preview_layout_field(fmt::format("Command {}", number), field.common.fallback_text,
+                                    {std::move(field.common.label), std::move(text->text), {}, {}});
+    entry.mark = field.mark;
+    return entry;
 }
 
 void say_that_it_may_fail(SignablePayloadField& entry)
@@ -126,11 +142,11 @@ struct Entry {
     bool reaches_further = false;
 };
 
-Entry show_command(std::uint8_t code, base::ByteView input, const RouterTexts& texts)
+Entry show_command(const Program& program, std::uint8_t code, base::ByteView input, const RouterTexts& texts)
 {
-    const auto* command = find_command(code);
+    const auto* command = find_command(program, code);
     if (command == nullptr || command->show == nullptr)
-        return {show_input(command_name(code), input), code != v4_swap};
+        return {show_input(command_name(program, code), input), command == nullptr || code != v4_swap};
     if (auto shown = command->show({command->title, input, texts}, input))
         return {*std::move(shown)};
     return {show_unread(*command, input), true};
@@ -139,9 +155,10 @@ Entry show_command(std::uint8_t code, base::ByteView input, const RouterTexts& t
 Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts)
 {
     const auto byte = program.commands[i];
-    const auto name = command_name(byte);
-    auto entry = i < program.inputs.size() ? show_command(byte & ~may_fail, program.inputs[i], texts)
-                                           : Entry{create_text_field(name, "Input: None", name + " input: None")};
+    const auto name = command_name(program, byte);
+    auto entry = i < program.inputs.size()
+                     ? show_command(program, byte & ~may_fail, program.inputs[i], texts)
+                     : Entry{undecoded(create_text_field(name, "Input: None", name + " input: None"))};
     entry.field = as_entry(std::move(entry.field), i + 1);
     if ((byte & may_fail) != 0)
         say_that_it_may_fail(entry.field);
@@ -159,36 +176,61 @@ std::vector<AnnotatedPayloadField> show_entries(const Program& program, const To
         fields.push_back({{}, {}, std::move(entry.field)});
     }
     if (reach_further)
-        fields.push_back(create_text_field("Input Data", base::prefixed_hex(calldata)));
+        fields.push_back(
+            marked(quorvant::Completeness::Undecoded, create_text_field("Input Data", base::prefixed_hex(calldata))));
     if (!program.deadline.empty())
-        fields.push_back(create_text_field("Deadline", program.deadline));
+        fields.push_back(marked(quorvant::Completeness::Complete, create_text_field("Deadline", program.deadline)));
     return fields;
 }
 
-std::string list_names(base::ByteView commands)
+// A deadline and the like don't make up for commands of which none is understood.
+bool is_opaque(std::span<const AnnotatedPayloadField> commands)
+{
+    return !commands.empty() && std::ranges::all_of(commands, [](const AnnotatedPayloadField& command) {
+        return completeness(command.signable_payload_field) == quorvant::Completeness::Undecoded;
+    });
+}
+
+std::string list_names(const Program& program)
 {
     std::vector<std::string> names;
-    std::ranges::transform(commands, std::back_inserter(names), command_name);
+    for (const auto byte : program.commands)
+        names.push_back(command_name(program, byte));
     return fmt::format("[{}]", fmt::join(names, ", "));
+}
+
+std::optional<SignablePayloadField> show(std::optional<Program> program, const Tokens& tokens, base::ByteView calldata)
+{
+    if (!program || program->commands.size() > program->inputs.size() + most_without_input)
+        return std::nullopt;
+
+    const auto count = program->commands.size();
+    const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
+    auto entries = show_entries(*program, tokens, calldata);
+    const bool opaque = is_opaque(std::span(entries).first(count));
+    SignablePayloadField field = create_preview_field(
+        "Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline), std::move(entries));
+    if (opaque)
+        field.mark = quorvant::Completeness::Undecoded;
+    field.common = {
+        fmt::format("Uniswap Universal Router Execute: {} commands ({}){}", count, list_names(*program), deadline),
+        "Universal Router"};
+    return field;
 }
 
 } // namespace
 
 std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata)
 {
-    const auto program = read_program(calldata);
-    if (!program || program->commands.size() > program->inputs.size() + most_without_input)
-        return std::nullopt;
+    return show(read_program(calldata), tokens, calldata);
+}
 
-    const auto count = program->commands.size();
-    const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
-    SignablePayloadField field =
-        create_preview_field("Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline),
-                             show_entries(*program, tokens, calldata));
-    field.common = {fmt::format("Uniswap Universal Router Execute: {} commands ({}){}", count,
-                                list_names(program->commands), deadline),
-                    "Universal Router"};
-    return field;
+std::optional<SignablePayloadField> visualize_older_tx_commands(const Tokens& tokens, base::ByteView calldata)
+{
+    auto program = read_program(calldata);
+    if (program)
+        program->is_for_older_router = true;
+    return show(std::move(program), tokens, calldata);
 }
 
 } // namespace quorvant_ethereum::uniswap::universal_router

@@ -1,9 +1,10 @@
-// Writes ethereum.json: requests as the SDKs of Ethereum and of Safe make them, each with the digest that they would have signed.
+// Writes ethereum.json: requests as the SDKs of Ethereum and of Safe make them, each with the digest that these would
+// have signed.
 // Run it in a folder outside of this tree where `npm install viem@2 @safe-global/protocol-kit@8` has been done:
 //     node make_ethereum.mjs > ethereum.json
 import { encodeMultiSendData, generateTypedData } from '@safe-global/protocol-kit';
-import { concat, encodeFunctionData, hashTypedData, keccak256, numberToHex, parseAbi, parseEther, parseGwei,
-         serializeTransaction, toHex } from 'viem';
+import { concat, encodeAbiParameters, encodeFunctionData, encodePacked, hashTypedData, keccak256, numberToHex, parseAbi,
+         parseAbiParameters, parseEther, parseGwei, serializeTransaction, toHex } from 'viem';
 
 const USDC = '0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48';
 const ALICE = '0x52908400098527886e0f7030069857d2e4169ee7';
@@ -32,6 +33,23 @@ const accessList = [{ address: USDC, storageKeys: [numberToHex(1, { size: 32 }),
                     { address: BOB, storageKeys: [] }];
 const legacy = { nonce: 300, gas: 60000n, gasPrice: parseGwei('20'), to: BOB, value: 5n, chainId: 10 };
 
+
+// The Universal Router's commands, each a byte and its input.
+const ROUTER = '0x66a9893cc07d91d95644aedd05d03f95e1dba8af';
+const OLDER_ROUTER = '0x3fc91a3afd70395cd496c647d5a6cc9d4b2b7fad';
+const WETH = '0xc02aaa39b223fe8d0a0e5c4f27ead9083c756cc2';
+const SIGNER = '0x0000000000000000000000000000000000000001';
+const HELD_BY_ROUTER = '0x0000000000000000000000000000000000000002';
+const parameters = (types, ...values) => encodeAbiParameters(parseAbiParameters(types), values);
+const wrap = [0x0b, parameters('address, uint256', HELD_BY_ROUTER, parseEther('1'))];
+const swap = token => [0x00, parameters('address, uint256, uint256, bytes, bool', SIGNER, parseEther('1'), 2500000000n,
+                                        encodePacked(['address', 'uint24', 'address'], [WETH, 500, token]), false)];
+const unknown = [0x10, '0x1234'];
+const execute = (commands, to = ROUTER) => ethereum(transaction({
+    to, value: parseEther('1'),
+    data: call('execute(bytes, bytes[], uint256)', concat(commands.map(([code]) => numberToHex(code, { size: 1 }))),
+               commands.map(([, input]) => input), 2n ** 256n - 1n),
+}));
 
 // Typed data. Numbers are written as texts, as wallets send them.
 const typedDataRequest = request('ethereum', 'typedData', "m/44'/60'/0'/0/0", key);
@@ -91,6 +109,12 @@ const requests = {
     trailing_byte: ethereum(concat([ether, '0x00'])),
     access_list_type: ethereum(serializeTransaction({ ...legacy, chainId: 1, accessList })),
     any_network: ethereum(serializeTransaction({ ...legacy, chainId: undefined, type: 'legacy' })),
+
+    swap: execute([wrap, swap(USDC)]),
+    swap_for_unknown_token: execute([wrap, swap(BOB)]),
+    swap_and_unknown_command: execute([wrap, unknown]),
+    unknown_commands: execute([unknown]),
+    unknown_command_of_older_router: execute([unknown], OLDER_ROUTER),
 
     typed_data_mail: typedData(mail),
     typed_data_permit: typedData(permit),

@@ -1,0 +1,70 @@
+// Writes solana.json: messages as the chain's own SDKs make them, each with the digest by which it is known. Run it in a
+// folder outside of this tree where
+//     npm install @solana/web3.js@1 @solana/spl-token@0.4 @sqds/multisig@2
+// has been done:
+//     node make_solana.mjs > solana.json
+import { createHash } from 'node:crypto';
+import * as token from '@solana/spl-token';
+import * as web3 from '@solana/web3.js';
+import * as squads from '@sqds/multisig';
+
+const { PublicKey, SystemProgram, TransactionInstruction } = web3;
+
+// Keys that are the same at every run.
+const sha256 = data => createHash('sha256').update(data).digest();
+const key = name => new PublicKey(sha256(name));
+const [account, other, bob, table, program, source, destination] =
+    ['account', 'other', 'bob', 'table', 'program', 'source', 'destination'].map(key);
+const usdc = new PublicKey('EPjFWdd5AufqSSqeM2qN1xzybapC8G4wEGGkZwyTDt1v');
+const recentBlockhash = key('block').toBase58();
+
+const request = (bytes, signer = account) => ({
+    request: { chain: 'solana', kind: 'transaction', payloadHex: Buffer.from(bytes).toString('hex'),
+               publicKeyHex: signer.toBuffer().toString('hex'), path: "m/44'/501'/0'/0'" },
+    digest: sha256(bytes).toString('hex'),
+});
+const message = (instructions, payerKey = account) => new web3.TransactionMessage({ payerKey, recentBlockhash, instructions });
+const legacy = (...instructions) => message(instructions).compileToLegacyMessage().serialize();
+const v0 = (tables, ...instructions) => message(instructions).compileToV0Message(tables).serialize();
+const lookupTable = (...addresses) => new web3.AddressLookupTableAccount({
+    key: table, state: { deactivationSlot: 2n ** 64n - 1n, lastExtendedSlot: 0, lastExtendedSlotStartIndex: 0, addresses } });
+
+const transfer = SystemProgram.transfer({ fromPubkey: account, toPubkey: bob, lamports: 1_500_000_000 });
+const tokenTransfer = token.createTransferCheckedInstruction(source, usdc, destination, account, 2_500_000, 6);
+const unknown = new TransactionInstruction({
+    programId: program, data: Buffer.from('c0ffee', 'hex'), keys: [{ pubkey: bob, isSigner: false, isWritable: true }] });
+
+// What a vault is to do, kept for its members to vote on.
+const multisigPda = key('multisig');
+const [vault] = squads.getVaultPda({ multisigPda, index: 2 });
+const vaultTransfer = SystemProgram.transfer({ fromPubkey: vault, toPubkey: bob, lamports: 2_000_000_000 });
+const vaultTransaction = (...instructions) => squads.instructions.vaultTransactionCreate({
+    multisigPda, transactionIndex: 7n, creator: account, vaultIndex: 2, ephemeralSigners: 0, memo: 'rent',
+    addressLookupTableAccounts: [], transactionMessage: message(instructions, vault) });
+const batch = squads.instructions.batchAddTransaction({
+    multisigPda, member: account, batchIndex: 3n, transactionIndex: 1, vaultIndex: 2, ephemeralSigners: 0,
+    addressLookupTableAccounts: [], transactionMessage: message([vaultTransfer], vault) });
+const withByteBehindMessage = instruction => {
+    const end = 14 + instruction.data.readUInt32LE(10);
+    const data = Buffer.concat([instruction.data.subarray(0, end), Buffer.from([0]), instruction.data.subarray(end)]);
+    data.writeUInt32LE(end - 14 + 1, 10);
+    return new TransactionInstruction({ ...instruction, data });
+};
+
+const plain = legacy(transfer);
+console.log(JSON.stringify({
+    payment: request(plain),
+    payment_paid_by_another: request(message([transfer], other).compileToLegacyMessage().serialize()),
+    token_payment: request(v0([], tokenTransfer)),
+    with_lookup_table: request(v0([lookupTable(source, destination, usdc)], tokenTransfer)),
+    unknown_program: request(legacy(transfer, unknown)),
+    vault_payment: request(legacy(vaultTransaction(vaultTransfer))),
+    vault_batch: request(legacy(batch)),
+    vault_unknown_program: request(legacy(vaultTransaction(vaultTransfer, unknown))),
+    vault_with_trailing_byte: request(legacy(withByteBehindMessage(vaultTransaction(vaultTransfer)))),
+    no_signer: request(plain, bob),
+    trailing_byte: request(Buffer.concat([plain, Buffer.from([0])])),
+    longer_count: request(Buffer.concat([plain.subarray(0, 3), Buffer.from([0x83, 0]), plain.subarray(4)])),
+    unknown_version: request(Buffer.concat([Buffer.from([0x81]), plain])),
+    no_header: request(Buffer.from([0x80])),
+}, null, 1));

@@ -1,0 +1,75 @@
+// Writes sui.json: transactions as Sui's own SDK encodes them, each with the digest that it would have signed. Run it in
+// a folder outside of this tree where `npm install @mysten/sui@2` has been done:
+//     node make_sui.mjs > sui.json
+import { Ed25519PublicKey } from '@mysten/sui/keypairs/ed25519';
+import { Secp256r1PublicKey } from '@mysten/sui/keypairs/secp256r1';
+import { messageWithIntent } from '@mysten/sui/cryptography';
+import { Inputs, Transaction } from '@mysten/sui/transactions';
+import { toBase58, toHex } from '@mysten/sui/utils';
+import { blake2b } from '@noble/hashes/blake2.js';
+
+const bytes = hex => Uint8Array.from(Buffer.from(hex, 'hex'));
+const fill = digits => '0x' + digits.repeat(64 / digits.length);
+const KEY = new Ed25519PublicKey(bytes('d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a'));
+const P256_KEY = new Secp256r1PublicKey(bytes('036b17d1f2e12c4247f8bce6e563a440f277037d812deb33a0f4a13945d898c296'));
+const ALICE = KEY.toSuiAddress();
+const SPONSOR = fill('bb');
+const EVE = fill('ee');
+const DIGEST = toBase58(new Uint8Array(32).fill(0xdd));
+const ed25519 = { publicKeyHex: toHex(KEY.toRawBytes()), path: "m/44'/784'/0'/0'/0'" };
+const p256 = { publicKeyHex: toHex(P256_KEY.toRawBytes()), path: "m/74'/784'/0'/0/0" };
+
+const owned = digits => Inputs.ObjectRef({ objectId: fill(digits), version: 3, digest: DIGEST });
+const shared = digits => Inputs.SharedObjectRef({ objectId: fill(digits), initialSharedVersion: 3, mutable: true });
+
+const request = (transaction, account = ed25519) => ({
+    request: { chain: 'sui', kind: 'transaction', payloadHex: toHex(transaction), ...account },
+    digest: toHex(blake2b(messageWithIntent('TransactionData', transaction), { dkLen: 32 })),
+});
+
+async function build(make, { sender = ALICE, gasOwner = sender } = {}) {
+    const tx = new Transaction();
+    tx.setSender(sender);
+    tx.setGasOwner(gasOwner);
+    tx.setGasPrice(1000);
+    tx.setGasBudget(5000000);
+    tx.setGasPayment([{ objectId: fill('99'), version: 7, digest: DIGEST }]);
+    make(tx);
+    return tx.build();
+}
+
+const pay = tx => tx.transferObjects([tx.splitCoins(tx.gas, [2500000000])], EVE);
+const paid = await build(pay);
+
+console.log(JSON.stringify({
+    payment: request(paid),
+    payment_by_p256: request(await build(pay, { sender: P256_KEY.toSuiAddress() }), p256),
+    payment_of_everything: request(await build(tx => tx.transferObjects([tx.gas], EVE))),
+    payment_of_a_changed_coin: request(await build(tx => {
+        const [coin] = tx.splitCoins(tx.gas, [1]);
+        tx.mergeCoins(coin, [tx.object(owned('cc'))]);
+        tx.transferObjects([coin], EVE);
+    })),
+    merge_into_shared_coin: request(await build(tx => {
+        const [coin] = tx.splitCoins(tx.gas, [5000000000]);
+        tx.mergeCoins(tx.object(shared('cc')), [coin]);
+    })),
+    sponsored: request(await build(pay, { gasOwner: SPONSOR })),
+    sponsoring: request(await build(tx => tx.transferObjects([tx.splitCoins(tx.gas, [5000000000])], SPONSOR),
+                                    { sender: SPONSOR, gasOwner: ALICE })),
+    stranger: request(await build(pay, { sender: SPONSOR })),
+    framework_call: request(await build(tx => {
+        tx.moveCall({ target: '0x2::coin::value', typeArguments: ['0x2::sui::SUI'], arguments: [tx.object(owned('cc'))] });
+    })),
+    unknown_call: request(await build(tx => {
+        pay(tx);
+        tx.moveCall({ target: `${fill('ab')}::vault::empty`, arguments: [tx.object(owned('cc'))] });
+    })),
+    publish: request(await build(tx => {
+        const cap = tx.publish({ modules: [[1, 2, 3]], dependencies: [fill('01')] });
+        tx.transferObjects([cap], ALICE);
+    })),
+    wrong_path: request(paid, { ...ed25519, path: "m/74'/784'/0'/0/0" }),
+    trailing_byte: request(Uint8Array.from([...paid, 0])),
+    signed: request(Uint8Array.from([1, 0, 0, 0, ...paid])),
+}, null, 1));
