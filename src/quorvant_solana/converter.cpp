@@ -5,6 +5,7 @@
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/idl_registry.h"
 #include "quorvant_solana/instructions.h"
+#include "quorvant_solana/intermediate.h"
 #include "quorvant_solana/message_fields.h"
 #include "trenvik/parser.h"
 
@@ -55,14 +56,19 @@ SignablePayload show_message(const OffChainMessage& message)
             "SolanaMessage"};
 }
 
-ConfidentialTransferHints confidential_transfer_hints(const quorvant::QuorvantOptions& options)
+const quorvant::SolanaMetadata* metadata_of(const quorvant::QuorvantOptions& options)
+{
+    return options.metadata ? std::get_if<quorvant::SolanaMetadata>(&*options.metadata) : nullptr;
+}
+
+ConfidentialTransferHints confidential_transfer_hints(const quorvant::SolanaMetadata* metadata)
 {
     ConfidentialTransferHints hints;
-    if (const auto* metadata = options.metadata ? std::get_if<quorvant::SolanaMetadata>(&*options.metadata) : nullptr) {
-        for (const auto& [index, hint] : metadata->confidential_transfer_hints) {
-            if (hint.amount)
-                hints.emplace(index, *hint.amount);
-        }
+    if (metadata == nullptr)
+        return hints;
+    for (const auto& [index, hint] : metadata->confidential_transfer_hints) {
+        if (hint.amount)
+            hints.emplace(index, *hint.amount);
     }
     return hints;
 }
@@ -77,14 +83,13 @@ Fields show_transfers(const trenvik::Message& message)
                                   message.version == trenvik::Version::V0 ? "V0 SPL Transfer" : "SPL Transfer");
 }
 
-quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& message,
+quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& message, const IdlRegistry& idls,
                                                    const quorvant::QuorvantOptions& options)
 {
     const bool is_v0 = message.version == trenvik::Version::V0;
     if (message.account_keys.empty())
         return refuse(fmt::format("{} transaction has no account keys", is_v0 ? "v0" : "legacy"));
-    const auto idls = create_idl_registry_from_options(options);
-    auto decoded = decode_instructions(message, confidential_transfer_hints(options), &idls);
+    auto decoded = decode_instructions(message, confidential_transfer_hints(metadata_of(options)), idls);
 
     std::string title = options.transaction_name.value_or(is_v0 ? "Solana V0 Transaction" : "Solana Transaction");
     std::optional<std::string> subtitle;
@@ -114,8 +119,12 @@ SolanaQuorvantConverter::to_quorvant_payload(const SolanaTransactionWrapper& wra
 {
     if (const auto* message = std::get_if<OffChainMessage>(&wrapper.content))
         return quorvant::ConversionResult{show_message(*message), {}};
-    const auto& transaction = std::get<trenvik::Transaction>(wrapper.content);
-    return quorvant::ConversionResult{TRY(show_transaction(transaction.message, options)), {}};
+    const auto& [signatures, message] = std::get<trenvik::Transaction>(wrapper.content);
+    const auto idls = create_idl_registry_from_options(options);
+    quorvant::ConversionResult result{TRY(show_transaction(message, idls, options)), {}};
+    if (options.include_intermediate_output)
+        result.intermediate_output = build_intermediate_output(message, idls, metadata_of(options));
+    return result;
 }
 
 } // namespace quorvant_solana

@@ -71,7 +71,7 @@ constexpr std::size_t max_depth = 3;
 
 } // namespace
 
-Instructions::Instructions(const trenvik::Message& message) : message_(&message)
+Instructions::Instructions(const trenvik::Message& message) : compiled_(message.instructions)
 {
     const auto resolved = trenvik::resolve_accounts(message);
     texts_.reserve(256);
@@ -92,9 +92,18 @@ Instructions::Instructions(const trenvik::Message& message) : message_(&message)
     }
 }
 
+Instructions::Instructions(std::span<const Account> accounts,
+                           std::span<const trenvik::CompiledInstruction> instructions)
+    : compiled_(instructions), accounts_(accounts.begin(), accounts.end())
+{
+    texts_.reserve(256);
+    for (auto i = accounts.size(); i < 256; ++i)
+        accounts_.push_back({texts_.emplace_back(fmt::format("unresolved({})", i))});
+}
+
 Instruction Instructions::operator[](std::size_t index)
 {
-    const auto& compiled = message_->instructions[index];
+    const auto& compiled = compiled_[index];
     own_.clear();
     for (const auto account : compiled.accounts)
         own_.push_back(accounts_[account]);
@@ -103,18 +112,18 @@ Instruction Instructions::operator[](std::size_t index)
             .data = compiled.data,
             .index = index,
             .sender = payer(),
-            .siblings = message_->instructions};
+            .siblings = compiled_};
 }
 
 DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
-                                        const IdlRegistry* idls)
+                                        const IdlRegistry& idls)
 {
     Instructions instructions(message);
     SummaryAccumulator accumulator;
     DecodedInstructions decoded;
     for (std::size_t i = 0; i < instructions.size(); ++i) {
         auto instruction = instructions[i];
-        instruction.idls = idls;
+        instruction.idls = &idls;
         if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
             instruction.confidential_transfer_hint = hint->second;
         auto shown = show(instruction);
@@ -143,9 +152,6 @@ void show_inner_instructions(Shown& shown, std::size_t place, const Instruction&
             fields.push_back(frame(instruction, show(instruction)));
         }
     }
-    shown.is_undecoded |= std::ranges::any_of(fields, [](const auto& field) {
-        return completeness(field.signable_payload_field) == quorvant::Completeness::Undecoded;
-    });
     shown.expanded.insert(shown.expanded.begin() + static_cast<std::ptrdiff_t>(place),
                           std::make_move_iterator(fields.begin()), std::make_move_iterator(fields.end()));
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -18,19 +19,23 @@ class Instructions
 {
 public:
     explicit Instructions(const trenvik::Message& message);
+
+    // Those that another instruction carries: their indexes stand for its accounts.
+    Instructions(std::span<const Account> accounts, std::span<const trenvik::CompiledInstruction> instructions);
+
     Instructions(const Instructions&) = delete;
     Instructions& operator=(const Instructions&) = delete;
 
     // Stays valid until the next one is asked for.
     Instruction operator[](std::size_t index);
 
-    std::size_t size() const { return message_->instructions.size(); }
+    std::size_t size() const { return compiled_.size(); }
 
     // The first account, which pays the fee.
     std::string_view payer() const { return accounts_[0].text; }
 
 private:
-    const trenvik::Message* message_;
+    std::span<const trenvik::CompiledInstruction> compiled_;
     std::vector<std::string> texts_;
     std::vector<Account> accounts_; // by index: an instruction can hold 256 of them
     std::vector<Account> own_;      // of the instruction that was asked for
@@ -46,7 +51,7 @@ struct DecodedInstructions {
 };
 
 DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
-                                        const IdlRegistry* idls);
+                                        const IdlRegistry& idls);
 
 // Shows the instructions that another one carries, in whose name `sender` acts, and puts them at a place of its rows.
 // If one of them can't be read, then neither can the one that carries it.

@@ -5,6 +5,7 @@
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/programs.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <fmt/format.h>
@@ -57,6 +58,9 @@ Shown undecoded(const Instruction& instruction, std::string title, std::string_v
 
 quorvant::AnnotatedPayloadField frame(const Instruction& instruction, Shown shown)
 {
+    const bool is_undecoded = shown.is_undecoded || std::ranges::any_of(shown.expanded, [](const auto& row) {
+                                  return completeness(row.signable_payload_field) == Completeness::Undecoded;
+                              });
     auto fallback_text = shown.fallback_text ? *std::move(shown.fallback_text)
                                              : fmt::format("Program ID: {}\nData: {}", instruction.program.text,
                                                            base::hex(instruction.data));
@@ -66,17 +70,17 @@ quorvant::AnnotatedPayloadField frame(const Instruction& instruction, Shown show
                                                         {{std::move(shown.expanded)}}};
     auto field = create_preview_layout_field(fmt::format("Instruction {}", instruction.index + 1), fallback_text,
                                              std::move(preview));
-    return shown.is_undecoded ? marked(Completeness::Undecoded, std::move(field)) : field;
+    return is_undecoded ? marked(Completeness::Undecoded, std::move(field)) : field;
 }
 
 Shown show(const Instruction& instruction)
 {
     const auto* program = instruction.program.address != nullptr ? find_program(*instruction.program.address) : nullptr;
-    auto* preset = program != nullptr && program->show != nullptr ? program->show : presets::unknown_program;
-    if (auto shown = preset(instruction))
-        return *std::move(shown);
-    else
-        return undecoded(instruction, std::string(instruction.program.text), shown.error().message());
+    if (program == nullptr || program->show == nullptr)
+        return presets::unknown_program(instruction);
+    auto shown = program->show(instruction);
+    return shown ? *std::move(shown)
+                 : undecoded(instruction, fmt::format("{} (unparsed)", program->name), shown.error().text);
 }
 
 } // namespace quorvant_solana

@@ -59,8 +59,8 @@ struct ComputeBudget {
 // What a preset says. The core puts it into the frame that all instructions share: "Instruction 3" with these lists.
 struct Shown {
     std::string title;
-    std::vector<quorvant::AnnotatedPayloadField> condensed;
-    std::vector<quorvant::AnnotatedPayloadField> expanded;
+    std::vector<quorvant::AnnotatedPayloadField> condensed = {};
+    std::vector<quorvant::AnnotatedPayloadField> expanded = {};
     std::string subtitle = {};
     std::optional<std::string> fallback_text = {}; // in place of the program's id and the data
     bool is_undecoded = false;                     // set by `undecoded`
@@ -85,7 +85,7 @@ std::string list_accounts(const Instruction& instruction);
 // Shows any instruction with the preset of its program.
 Shown show(const Instruction& instruction);
 
-// The field made of what a preset says.
+// The field made of what a preset says. A part that couldn't be read leaves the whole unread.
 quorvant::AnnotatedPayloadField frame(const Instruction& instruction, Shown shown);
 
 inline std::unexpected<quorvant::QuorvantError> refuse(std::string reason)

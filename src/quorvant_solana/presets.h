@@ -10,9 +10,12 @@ Show associated_token_account;
 Show by_document;
 Show compute_budget;
 Show spl_token;
+Show swig_wallet;
 Show system;
 Show token_2022;
-Show unknown_program;
+
+// Serves all others, and refuses none.
+Shown unknown_program(const Instruction& instruction);
 
 // What the rows of described programs name.
 struct Described;

@@ -53,7 +53,7 @@ constexpr Program table[] = {
 
     // Wallets that hold other instructions.
     described("SQDS4ep65T869zMMBKyuUq6aD6EgTu8psMjkvj52pCf", "Squads Multisig", Payments, "squads_multisig_program", &presets::plain, presets::squads_multisig),
-    {address("swigypWHEksbC64pWKwah1WTeh9JXwx8H1rJHLdbQMB"), "Swig Wallet"},
+    {address("swigypWHEksbC64pWKwah1WTeh9JXwx8H1rJHLdbQMB"), "Swig Wallet", Payments, presets::swig_wallet},
 
     // Lending, swaps and markets.
     described("BUNDDh4P5XviMm1f3gCvnq2qKx6TGosAGnoUK12e7cXU", "Neutral Trade", Lending, "ntbundle", &presets::neutral_trade),

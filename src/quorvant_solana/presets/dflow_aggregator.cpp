@@ -171,7 +171,9 @@ AnnotatedPayloadField accounts_section(const Described& described)
     auto summary =
         create_text_field("Accounts", fmt::format("{} resolved, {} unresolved", rows.size(), unresolved.size()));
     if (!unresolved.empty())
-        rows.push_back(create_text_field("Unresolved (lookup table)", fmt::format("{}", fmt::join(unresolved, ", "))));
+        rows.push_back(
+            marked(quorvant::Completeness::Partial,
+                   create_text_field("Unresolved (lookup table)", fmt::format("{}", fmt::join(unresolved, ", ")))));
     if (rows.empty())
         return summary;
     return nested_group("Accounts", {std::move(summary)}, std::move(rows));

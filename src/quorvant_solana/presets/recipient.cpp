@@ -47,8 +47,9 @@ Ownership ownership(const Described& described, const Account& recipient, const 
 quorvant::AnnotatedPayloadField create_recipient_field(const Account& recipient, Ownership ownership)
 {
     const auto& [name, badge] = words[static_cast<std::size_t>(ownership)];
-    return quorvant::field_builders::create_address_field(
+    auto field = quorvant::field_builders::create_address_field(
         "Recipient", recipient.text, name, {}, {}, badge != nullptr ? std::optional<std::string>(badge) : std::nullopt);
+    return recipient.address != nullptr ? field : marked(quorvant::Completeness::Partial, std::move(field));
 }
 
 } // namespace quorvant_solana::presets

@@ -30,14 +30,17 @@ std::vector<std::string> texts_of(const layout::Decoded& decoded)
     return texts;
 }
 
-std::string title_of(const layout::Instruction& row, std::span<const std::string> arguments)
+std::string fill(std::string_view pattern, std::span<const std::string> arguments)
 {
-    if (row.title.empty())
-        return std::string(row.name);
     fmt::dynamic_format_arg_store<fmt::format_context> store;
     for (const auto& argument : arguments)
         store.push_back(std::cref(argument));
-    return fmt::vformat(row.title, store);
+    return fmt::vformat(pattern, store);
+}
+
+std::string title_of(const layout::Instruction& row, std::span<const std::string> arguments)
+{
+    return row.title.empty() ? std::string(row.name) : fill(row.title, arguments);
 }
 
 void append_accounts(Rows& rows, const Instruction& instruction, const layout::Instruction& row)

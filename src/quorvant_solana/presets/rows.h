@@ -17,6 +17,9 @@ using Rows = std::vector<quorvant::AnnotatedPayloadField>;
 std::string text_of(const trenvik::layout::Value& value);
 std::vector<std::string> texts_of(const trenvik::layout::Decoded& decoded);
 
+// Puts arguments into their places in a pattern, as in "Allocate (space: {0})".
+std::string fill(std::string_view pattern, std::span<const std::string> arguments);
+
 // The name that the instruction is shown under, with its arguments in their places.
 std::string title_of(const trenvik::layout::Instruction& row, std::span<const std::string> arguments);
 

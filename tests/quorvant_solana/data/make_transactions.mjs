@@ -1,13 +1,15 @@
 // Writes transactions.json: unsigned transactions in hex as the chain's own SDKs make them.
 // Run it in a folder outside of this tree where
 //     npm install @solana/web3.js@1 @solana/spl-token@0.4 @solana-program/token-2022@0.20 \
-//                 @sqds/multisig@2
+//                 @sqds/multisig@2 @swig-wallet/coder@2 @swig-wallet/lib@2
 // has been done:
 //     node make_transactions.mjs > transactions.json
 import { createHash } from 'node:crypto';
 import * as web3 from '@solana/web3.js';
 import * as token from '@solana/spl-token';
 import * as squads from '@sqds/multisig';
+import * as coder from '@swig-wallet/coder';
+import * as swig from '@swig-wallet/lib';
 import * as token2022 from '@solana-program/token-2022';
 
 const { PublicKey, SystemProgram, ComputeBudgetProgram, TransactionInstruction } = web3;
@@ -78,6 +80,50 @@ const withByteBehindMessage = (instruction) => {
     data.writeUInt32LE(end - 14 + 1, 10);
     return new TransactionInstruction({ ...instruction, data });
 };
+
+// A Swig wallet's instructions; those that it signs refer to the accounts of the one that carries them.
+const [wallet, assets] = [key('swig wallet'), key('swig assets')];
+const swigInstruction = (data, ...keys) => raw(new PublicKey(swig.SWIG_PROGRAM_ADDRESS_STRING),
+                                               Buffer.from(data).toString('hex'), wallet, assets, ...keys);
+const inner = (instructions) => {
+    const accounts = [wallet, assets].map((pubkey) => swig.SolAccountMeta.from({ pubkey, isSigner: false, isWritable: true }));
+    const compact = swig.compactInstructions(
+        wallet, accounts, instructions.map(({ programId, data, keys }) => new swig.SolInstruction({
+            program: new swig.SolPublicKey(programId), data, accounts: keys.map((meta) => swig.SolAccountMeta.from(meta)) })));
+    return { keys: compact.accounts.slice(2).map((meta) => new PublicKey(meta.publicKey.toBytes())),
+             compactInstructions: compact.compactIxs };
+};
+const swigSign = (codec, instructions, payload) => {
+    const { keys, compactInstructions } = inner(instructions);
+    return swigInstruction(codec(payload.length).encoder.encode({ roleId: 1, compactInstructions, authorityPayload: payload }), ...keys);
+};
+const bytes = (...parts) => new Uint8Array(Buffer.concat(parts.map((part) => Buffer.from(part))));
+const slotAndCounter = [64, 226, 1, 0, 0, 0, 0, 0, 3, 0, 0, 0];
+const passkey = bytes(slotAndCounter, [2, 0, 0, 0, 0], await swig.getWebAuthnPrefix(
+    new TextEncoder().encode('{"type":"webauthn.get","challenge":"AA","origin":"https://example.org","crossOrigin":false}'),
+    new Uint8Array(37).fill(1)));
+const actions = swig.Actions.set;
+const everyAction = actions()
+    .solLimit({ amount: 1_500_000_000n }).solRecurringLimit({ recurringAmount: 5n, window: 9n }).programLimit({ programId: programOwner })
+    .programScopeBasic({ programId: programOwner, targetAccount: alice }).tokenLimit({ mint, amount: 7n })
+    .tokenRecurringLimit({ mint, recurringAmount: 5n, window: 9n }).manageAuthority().subAccount()
+    .stakeLimit({ amount: 1n }).stakeRecurringLimit({ recurringAmount: 5n, window: 9n }).stakeAll().programAll().programCurated()
+    .allButManageAuthority().solDestinationLimit({ destination: bob, amount: 7n })
+    .solRecurringDestinationLimit({ destination: bob, recurringAmount: 5n, window: 9n })
+    .tokenDestinationLimit({ mint, destination, amount: 7n })
+    .tokenRecurringDestinationLimit({ mint, destination, recurringAmount: 5n, window: 9n }).get().bytes();
+// The program steps to the next action by the size of this one, whatever the boundary says.
+const hiddenAll = actions().solLimit({ amount: 1n }).all().get().bytes();
+hiddenAll[4] = hiddenAll.length;
+const create = (authorityType, authorityData, list) => swigInstruction(
+    coder.getCreateV1InstructionDataCodec().encoder.encode({ authorityType, authorityData, bump: 255, walletBump: 254,
+                                                            id: key('id').toBytes(), actions: list }), payer);
+const update = ({ data }) => swigInstruction(coder.getUpdateAuthorityV1InstructionCodec().encoder.encode({
+    actingRoleId: 0, authorityToUpdateId: 1, updateActionsPayload: data, authorityPayload: [3] }), payer);
+// The public key of the private key 1, whose address is 0x7e5f4552091a69125d5dfcb7b8c2659029395bdf.
+const secp256k1Key = '79be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798' +
+                     '483ada7726a3c4655da4fbfc0e1108a8fd17b448a68554199c47d08ffb10d4b8';
+const fromWallet = SystemProgram.transfer({ fromPubkey: assets, toPubkey: bob, lamports: 1_000_000_000 });
 
 const transactions = {
     sol_transfer: legacy(solTransfer),
@@ -188,6 +234,38 @@ const transactions = {
     squads_nested: legacy(nested(5)),
     squads_undecoded: legacy(vaultTransaction([raw(programOwner, 'c0ffee', alice)]),
                              withByteBehindMessage(vaultTransaction([vaultTransfer]))),
+    swig_sign: legacy(
+        swigSign(coder.getSignV2InstructionCodec, [fromWallet, token.createTransferCheckedInstruction(
+            source, usdc, destination, assets, 2_500_000, 6)], new Uint8Array([2])),
+        swigSign(coder.getSignV1InstructionCodec, [raw(programOwner, 'c0ffee', alice)],
+                 bytes(slotAndCounter, new Uint8Array(65).fill(9))),
+        swigSign(coder.getSignV2InstructionCodec, [], passkey)),
+    swig_actions: legacy(create(3, Buffer.from(secp256k1Key, 'hex'), everyAction)),
+    swig_roles: legacy(
+        create(1, payer.toBytes(), hiddenAll),
+        create(7, new Uint8Array(80), actions().all().get().bytes()),
+        create(1, payer.toBytes(), new Uint8Array([7, 0, 9, 0, 8, 0, 0, 0])), // an action of nine bytes without them
+        swigInstruction(coder.getAddAuthorityV1InstructionCodec(1, 32).encode({
+            newAuthorityType: 1, noOfActions: 1, actingRoleId: 0, newAuthorityData: bob.toBytes(),
+            actions: actions().closeSwigAuthority().get().bytes(), authorityPayload: [3] }), payer),
+        update(swig.updateAuthorityAddActions(actions().all().get())),
+        update(swig.updateAuthorityRemoveByType([1, 16])),
+        update(swig.updateAuthorityRemoveByIndex([0, 2]))),
+    swig_accounts: legacy(
+        swigInstruction(coder.getRemoveAuthorityV1InstructionCodec(1).encoder.encode({
+            actingRoleId: 0, authorityToRemoveId: 2, authorityPayload: [3] }), payer),
+        swigInstruction(coder.getCreateSessionV1InstructionCodec().encoder.encode({
+            roleId: 1, sessionDuration: 100n, sessionKey: bob.toBytes(), authorityPayload: [3] }), payer),
+        swigInstruction(coder.getSubAccountWithdrawV1InstructionDataCodec().encoder.encode({
+            roleId: 1, amount: 5000n, authorityPayload: [3] }), alice, payer, SystemProgram.programId),
+        swigInstruction(coder.getSubAccountWithdrawV1InstructionDataCodec().encoder.encode({
+            roleId: 1, amount: 5000n, authorityPayload: [3] }), alice, payer, SystemProgram.programId, source, destination,
+            token.TOKEN_PROGRAM_ID),
+        swigInstruction(coder.getSubAccountToggleV1InstructionDataCodec().encoder.encode({
+            enabled: false, subAccountRoleId: 2, actingRoleId: 1, authorityPayload: [3] }), alice),
+        swigInstruction(coder.getTransferAssetsV1InstructionDataCodec().encoder.encode({ roleId: 1, authorityPayload: [3] }), payer),
+        swigInstruction(coder.getCloseSwigV1InstructionDataCodec().encoder.encode({ roleId: 1, authorityPayload: [3] }), payer),
+        swigInstruction([4, 0, 9, 0, 1, 0, 0, 0, 1])),
     associated_accounts: legacy(
         token.createAssociatedTokenAccountInstruction(payer, source, bob, mint),
         token.createAssociatedTokenAccountIdempotentInstruction(payer, source, payer, mint),
@@ -195,4 +273,44 @@ const transactions = {
     unknown_program: legacy(raw(programOwner, 'c0ffee', alice, bob), raw(programOwner, '')),
 };
 
-console.log(JSON.stringify(transactions, null, 1));
+// What a machine gets of a transaction, in borsh: here by the layout alone.
+const word = (bits, value) => {
+    const out = Buffer.alloc(bits / 8);
+    out.writeUIntLE(value, 0, bits / 8);
+    return out;
+};
+const text = (value) => Buffer.concat([word(32, Buffer.byteLength(value)), Buffer.from(value)]);
+const list = (items) => Buffer.concat([word(32, items.length), ...items]);
+const some = (...parts) => Buffer.concat([word(8, 1), ...parts]);
+const none = word(8, 0);
+const account = (pubkey, isSigner, isWritable) =>
+    Buffer.concat([text(pubkey.toBase58()), word(8, isSigner), word(8, isWritable)]);
+const lookup = (index, isWritable) => Buffer.concat([text(table.toBase58()), word(32, index), word(8, isWritable)]);
+const machineRead = v0([lookupTable(alice, destination, usdc)], tokenTransfer,
+                       ComputeBudgetProgram.setComputeUnitLimit({ units: 200_000 }), raw(programOwner, 'c0ffee', alice));
+const programs = [ComputeBudgetProgram.programId, token.TOKEN_PROGRAM_ID, programOwner].map((id) => id.toBase58());
+const { staticAccountKeys } = web3.VersionedTransaction.deserialize(Buffer.from(machineRead, 'hex')).message;
+const keys = staticAccountKeys.map((pubkey) => pubkey.toBase58());
+const unread = 'ADDRESS_TABLE_LOOKUP';
+const machineOutput = Buffer.concat([
+    word(16, 6), word(8, 0), list(keys.map(text)), list(keys.filter((pubkey) => programs.includes(pubkey)).map(text)),
+    list([
+        Buffer.concat([text(programs[1]), list([account(source, 0, 1), account(payer, 1, 1)]),
+                       text('0ca02526000000000006'), list([lookup(2, 0), lookup(1, 1)]), none, none, word(8, 0), none,
+                       some(text('native instruction decoding needs the `json-parsed` feature')), none]),
+        Buffer.concat([text(programs[0]), list([]), text('02400d0300'), list([]),
+                       some(text('setComputeUnitLimit'), text('02'), list([]), text('{"units":200000}'), text(''), text('')),
+                       none, word(8, 0),
+                       some(text('compute-budget'), text('{"info":{"units":200000},"type":"setComputeUnitLimit"}')),
+                       none, none]),
+        Buffer.concat([text(programs[2]), list([]), text('c0ffee'), list([lookup(0, 0)]), none, none, word(8, 4), none, none,
+                       none]),
+    ]),
+    list([]),
+    list([Buffer.concat([text(source.toBase58()), text(unread), text('2500000'), text(payer.toBase58()), list([]),
+                         some(text(unread)), some(text('6')), none])]),
+    text(recentBlockhash), list([Buffer.concat([text(table.toBase58()), list([word(32, 1)]), list([word(32, 2), word(32, 0)])])]),
+    list([]), some(word(8, 7))]);
+
+console.log(JSON.stringify({ transactions, machine: { transaction: machineRead, output: machineOutput.toString('hex') } },
+                           null, 1));

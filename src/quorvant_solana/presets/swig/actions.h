@@ -1,0 +1,20 @@
+#pragma once
+
+#include "quorvant_solana/presets/rows.h"
+
+#include <expected>
+#include <string>
+#include <string_view>
+
+// What a role of a Swig wallet may do.
+namespace quorvant_solana::presets::swig
+{
+
+// How long the list is, then a line for each action, and the list as it stands.
+void append_actions(Rows& rows, std::string_view label, base::ByteView actions);
+
+// What becomes of a role's actions. An old wallet's update is nothing but a list of them. An error says why the update
+// can't be read.
+std::expected<void, std::string> append_update(Rows& rows, base::ByteView update, bool is_legacy);
+
+} // namespace quorvant_solana::presets::swig

@@ -1,0 +1,132 @@
+#include "base/base58.h"
+#include "quorvant_solana/arg_rendering.h"
+#include "quorvant_solana/idl_registry.h"
+#include "tests/support.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+#include <sodium.h>
+
+using namespace quorvant_solana;
+using trenvik::address;
+
+namespace
+{
+
+constexpr auto program = address("SysvarRent111111111111111111111111111111111"); // any that no row names
+constexpr std::string_view document = R"({"name":"outer","metadata":{"name":"inner"},"instructions":[]})";
+
+// A key that signs documents.
+struct Signer {
+    base::ByteArray<crypto_sign_PUBLICKEYBYTES> key;
+    base::ByteArray<crypto_sign_SECRETKEYBYTES> secret;
+
+    explicit Signer(std::uint8_t seed_byte)
+    {
+        base::ByteArray<crypto_sign_SEEDBYTES> seed;
+        seed.fill(seed_byte);
+        crypto_sign_seed_keypair(key.data(), secret.data(), seed.data());
+    }
+
+    quorvant::SignatureMetadata sign(std::string_view text) const
+    {
+        const auto prehash = quorvant::solana_metadata_prehash(program, base::bytes_of(text));
+        base::ByteArray<crypto_sign_BYTES> signature;
+        crypto_sign_detached(signature.data(), nullptr, prehash.data(), prehash.size(), secret.data());
+        return {"0x" + base::hex(signature), {{"algorithm", "ed25519"}, {"public_key", base::hex(key)}}};
+    }
+};
+
+// The registry of a request that brings one document along.
+IdlRegistry registry(quorvant::Idl idl, const Address& id = program)
+{
+    quorvant::SignerAllowlist signers;
+    signers.insert(Signer(1).key);
+    quorvant::SolanaMetadata metadata;
+    metadata.idl_mappings.emplace(base::base58(id), std::move(idl));
+    return create_idl_registry_from_options({.metadata = std::move(metadata)}, signers);
+}
+
+TEST(IdlRegistry, TakesDocumentsOfUnknownProgramsAlone)
+{
+    const std::string text(document);
+    const struct {
+        std::string_view name;
+        quorvant::Idl idl;
+        Address id;
+        std::string_view shown; // as the program's name, or nothing when the document is refused
+        bool is_verified = false;
+    } cases[] = {
+        {"unsigned", {text, {}, {}}, program, "inner"},
+        {"with a name", {text, {}, "Mine\n\"x\""}, program, "Mine??x?"},
+        {"signed", {text, Signer(1).sign(text), {}}, program, "inner", true},
+        {"signed by a stranger", {text, Signer(2).sign(text), {}}, program, ""},
+        {"changed after signing", {text + " ", Signer(1).sign(text), {}}, program, ""},
+        {"without JSON", {"?", {}, {}}, program, "Program SysvarRe"},
+        {"under a known name", {text, {}, "SPL Token Program"}, program, ""},
+        {"under another known name", {text, {}, "Drift Protocol V2"}, program, ""},
+        {"too large", {std::string(1'048'577, ' '), {}, {}}, program, ""},
+        {"of a program with a layout", {text, {}, {}}, address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH"), "Drift"},
+        {"of the chain", {text, {}, {}}, address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA"), ""},
+    };
+    for (const auto& c : cases) {
+        const auto found = registry(c.idl, c.id).find(c.id);
+        EXPECT_EQ(found ? found->name : "", c.shown) << c.name;
+        const bool is_callers = found && found->record.source == trenvik::IdlSource::Custom;
+        EXPECT_EQ(is_callers && found->is_verified, c.is_verified) << c.name;
+    }
+    EXPECT_EQ(registry({text, {}, {}}).registered_source(program), RegisteredSource::CallerIdl);
+}
+
+TEST(IdlRegistry, KnowsItsOwnPrograms)
+{
+    const IdlRegistry empty;
+    const std::tuple<Address, std::string_view, RegisteredSource, bool> cases[] = {
+        {address("11111111111111111111111111111111"), "System Program", RegisteredSource::Builtin, false},
+        {address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH"), "Drift", RegisteredSource::Preset, true},
+        {address("opnb2LAfJYbRMAHHvqjCwQxanZn7ReEHp1k81EohpZb"), "Openbook", RegisteredSource::EmbeddedIdl, true},
+        {program, "Program SysvarRe", RegisteredSource::Unregistered, false},
+    };
+    for (const auto& [id, name, source, has_document] : cases) {
+        EXPECT_EQ(empty.get_program_name(id), name);
+        EXPECT_EQ(empty.registered_source(id), source) << name;
+        EXPECT_EQ(empty.find(id).has_value(), has_document) << name;
+    }
+}
+
+TEST(IdlRegistry, SaysWhyASignatureDoesNotHold)
+{
+    quorvant::SignerAllowlist signers;
+    signers.insert(Signer(1).key);
+    const auto check = [&](quorvant::SignatureMetadata signature) {
+        const auto valid = validate_idl_signature(signature, program, document, signers);
+        return valid ? "" : valid.error();
+    };
+    auto signature = Signer(1).sign(document);
+    EXPECT_EQ(check(signature), "");
+    EXPECT_EQ(check(Signer(2).sign(document)), "signer not in allowlist");
+    EXPECT_EQ(check({signature.value, {}}), "Missing algorithm");
+    EXPECT_EQ(check({signature.value, {{"algorithm", "ED25519"}}}),
+              "Unsupported algorithm: ED25519. Only ed25519 is supported.");
+    EXPECT_EQ(check({signature.value, {{"algorithm", "ed25519"}}}), "Missing public_key");
+    signature.value.resize(signature.value.size() - 2);
+    EXPECT_THAT(check(signature), testing::HasSubstr("expected 64 bytes, got 63"));
+}
+
+TEST(ArgRendering, WritesArgumentsOnOneLine)
+{
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"[1,2,255]", "0x0102ff"},
+        {"[1,256]", "[1,256]"},
+        {"[]", "[]"},
+        {"[-1]", "[-1]"},
+        {R"({"b\n":"\"é\u202e","a":null})", "{b?:???,a:null}"},
+    };
+    for (const auto& [json, text] : cases)
+        EXPECT_EQ(format_arg_value(base::json::parse(json).value()), text) << json;
+    EXPECT_EQ(charset_safe("a\xc3\xa9\xff\x80~\x7f"), "a??~?");
+    EXPECT_EQ(format_arg_json(base::json::parse(R"({"a":"x\u202e\n"})").value()), "{\"a\":\"x\uFFFD\\n\"}");
+}
+
+} // namespace
