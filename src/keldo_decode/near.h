@@ -1,7 +1,6 @@
 #pragma once
 
 #include "base/bytes.h"
-#include "base/hash.h"
 
 #include <string>
 
@@ -11,6 +10,5 @@ namespace keldo_decode::near
 // A public key behind the byte that names its type, as people see it: "ed25519:…". Of an ML-DSA-65 key, which is far
 // too long to show, its handle stands there.
 std::string public_key_display(base::ByteView key);
-base::Digest ml_dsa65_handle(base::ByteView public_key);
 
 } // namespace keldo_decode::near

@@ -5,12 +5,17 @@
 #include <algorithm>
 #include <iterator>
 
+#include <fmt/format.h>
+
 namespace quorvant_intents
 {
 namespace
 {
 
 using ErrorKind = NearIntentsError::Kind;
+
+// The gas of a transaction pays for fewer checks of signatures than that.
+constexpr std::size_t max_signed_payloads = 2048;
 
 template<class T>
 Result<T> rendered(quorvant::Result<T>&& fields)
@@ -63,6 +68,10 @@ Result<render::Fields> try_decode_execute_intents(base::ByteView args, const tok
     if (!decoded)
         return std::unexpected(NearIntentsError{ErrorKind::NotJson, decoded.error()});
     const auto& payloads = decoded->signed_payloads;
+    if (payloads.size() > max_signed_payloads)
+        return std::unexpected(
+            NearIntentsError{ErrorKind::Refused, fmt::format("{} signed payloads in one call (at most {})",
+                                                             payloads.size(), max_signed_payloads)});
     render::Fields fields;
     for (std::size_t i = 0; i < payloads.size(); ++i)
         std::ranges::move(TRY(rendered(render::section(i + 1, payloads.size(), payloads[i], registry, network))),

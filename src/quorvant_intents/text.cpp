@@ -1,7 +1,10 @@
 #include "quorvant_intents/text.h"
 
-#include "base/hex.h"
 #include "base/text.h"
+
+#include <iterator>
+
+#include <fmt/format.h>
 
 namespace quorvant_intents
 {
@@ -33,7 +36,7 @@ std::string charset_escaped(std::string_view text)
         if (is_plain(byte) && c != '%')
             out += c;
         else
-            out += '%' + base::uppercase(base::hex({&byte, 1}));
+            fmt::format_to(std::back_inserter(out), "%{:02X}", byte);
     }
     return out;
 }

@@ -174,6 +174,8 @@ SignatureCheck check(const SignedPayload& payload)
     return Verified{*payload.public_key};
 }
 
+} // namespace
+
 std::expected<DefusePayload, std::string> extract(const SignedPayload& payload)
 {
     if (const auto* nep413 = std::get_if<Nep413Payload>(&payload.more))
@@ -186,8 +188,6 @@ std::expected<DefusePayload, std::string> extract(const SignedPayload& payload)
         return std::unexpected("the deadline lies before the time of signing");
     return message;
 }
-
-} // namespace
 
 Extracted verify_and_extract(const SignedPayload& payload)
 {

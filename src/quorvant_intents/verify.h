@@ -29,6 +29,9 @@ struct Extracted {
     std::string undeclared = {};
 };
 
+// Reads the message alone.
+std::expected<DefusePayload, std::string> extract(const SignedPayload& payload);
+
 // Checks the signature, and reads the message whether it is good or not.
 Extracted verify_and_extract(const SignedPayload& payload);
 

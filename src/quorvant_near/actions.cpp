@@ -55,6 +55,11 @@ constexpr ActionKind kinds[] = {
 };
 static_assert(std::size(kinds) == std::variant_size_v<Action>);
 
+std::expected<base::json::Value, std::string> parse(std::string_view text)
+{
+    return base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace);
+}
+
 // The rows of an action behind its name.
 class Rows
 {
@@ -161,11 +166,8 @@ private:
         if (call.args.empty())
             return {};
         const auto text = base::text_of(call.args);
-        const auto json = base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace);
-        const bool says_all = (json && json->empty()) || runs_intents(call, receiver_id_);
-        const auto mark = says_all ? Completeness::Complete : Completeness::Undecoded;
-        return add(
-            marked(mark, create_raw_data_field(call.args, json ? std::optional(charset_escaped(text)) : std::nullopt)));
+        const auto readable = parse(text) ? std::optional(charset_escaped(text)) : std::nullopt;
+        return add(marked(completeness_of_unknown(call, receiver_id_), create_raw_data_field(call.args, readable)));
     }
 
     void limits_of_methods(const std::vector<std::string>& names)
@@ -218,6 +220,16 @@ std::string kind_name(const Action& action)
 bool runs_intents(const FunctionCall& call, std::string_view receiver_id)
 {
     return receiver_id == "intents.near" && call.method_name == "execute_intents";
+}
+
+Completeness completeness_of_unknown(const FunctionCall& call, std::string_view receiver_id)
+{
+    if (runs_intents(call, receiver_id))
+        return Completeness::Complete;
+    if (quorvant_intents::is_verifier({std::string(receiver_id)}))
+        return Completeness::Undecoded;
+    const auto json = parse(base::text_of(call.args));
+    return call.args.empty() || (json && json->empty()) ? Completeness::Complete : Completeness::Partial;
 }
 
 quorvant::Result<Fields> render_action(const Action& action, std::size_t action_count, std::string_view receiver_id)

@@ -15,6 +15,10 @@ std::string kind_name(const primitives::Action& action);
 // Whether it calls the verifier with signed messages, which have rows of their own behind those of the call.
 bool runs_intents(const primitives::FunctionCall& call, std::string_view receiver_id);
 
+// How much is known of a call whose arguments have no rows of their own. The verifier may do anything with the signer's
+// balance there.
+quorvant::Completeness completeness_of_unknown(const primitives::FunctionCall& call, std::string_view receiver_id);
+
 // The rows of one of a transaction's actions.
 quorvant::Result<Fields> render_action(const primitives::Action& action, std::size_t action_count,
                                        std::string_view receiver_id);

@@ -52,6 +52,8 @@ constexpr Kind kinds[] = {
     {"sui", "transaction", &ReviewStore::decode_sui_p256, 33},
     {"ethereum", "transaction", &ReviewStore::decode_ethereum_request},
     {"ethereum", "typedData", &ReviewStore::decode_eip712},
+    {"near", "transaction", &ReviewStore::decode_near},
+    {"near", "nep413", &ReviewStore::decode_near_nep413},
     {"cosmos", "direct", &ReviewStore::decode_cosmos_direct},
     {"cosmos", "amino", &ReviewStore::decode_cosmos_amino},
 };

@@ -27,6 +27,7 @@ public:
     Decode decode_sui;
     Decode decode_sui_p256;
     Decode decode_near;
+    Decode decode_near_nep413; // the message as JSON: {message, nonce, recipient, callbackUrl?}
     Decode decode_cosmos_direct;
     Decode decode_cosmos_amino;
 

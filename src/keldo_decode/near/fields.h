@@ -1,0 +1,17 @@
+#pragma once
+
+#include "keldo_decode/review.h"
+#include "quorvant/payload.h"
+
+#include <span>
+#include <string_view>
+
+namespace keldo_decode::near
+{
+
+inline constexpr std::string_view account_path = "m/44'/397'/#'";
+
+// Adds what the visualiser shows. Its warnings become warnings of the review.
+void add_fields(std::span<const quorvant::SignablePayloadField> fields, review::Review& review);
+
+} // namespace keldo_decode::near
