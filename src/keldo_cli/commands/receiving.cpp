@@ -40,7 +40,7 @@ Outcome<Received<Record>> receive_by(const ReceiveSource& source, std::string_vi
     if (!source.peer)
         return std::unexpected(Failure("--ble requires --peer"));
     auto [key, phone] = TRY(home.load_pairing(*source.peer));
-    const auto link = TRY(transport::BleCentral::connect(source.device, limit));
+    const auto link = TRY(transport::BleCentral::connect(source.device, std::chrono::seconds(source.timeout)));
     console::notice(advice);
     keldo_wire::entropy::OsEntropy entropy;
     auto record = TRY(coordinator::receive<Request>(key, phone.pin(), *link, entropy));
