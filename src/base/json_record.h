@@ -194,9 +194,10 @@ Value write(const T& content)
             items.push_back(write(item));
         return items;
     } else if constexpr (is_map<T>) {
-        auto members = Value::object();
+        Value::object_t members; // not by its own search for a key, which walks over all of them
+        members.reserve(content.size());
         for (const auto& [key, item] : content)
-            members[key] = write(item);
+            members.emplace_back(key, write(item));
         return members;
     } else if constexpr (is_variant<T>) {
         return write_choice(json_choice(&content), content.index(),

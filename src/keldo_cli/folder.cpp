@@ -94,9 +94,8 @@ Outcome<bool> Folder::exists() const
 
 Outcome<bool> Folder::has(std::string_view name) const
 {
-    if (!TRY(exists()))
-        return false;
-    TRY(check());
+    if (const auto checked = files::check_directory(path_, rules_->denied); !checked)
+        return checked.error().missing() ? Outcome<bool>(false) : refuse_directory(checked.error());
     const auto found = files::exists(path_ / name);
     if (!found)
         return refuse(found.error(), path_ / name);

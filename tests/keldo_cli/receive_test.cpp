@@ -2,6 +2,7 @@
 #include "keldo_cli/coordinator/receive.h"
 #include "keldo_cli/home.h"
 #include "keldo_cli/receive.h"
+#include "keldo_wire/account_sync.h"
 #include "keldo_wire/entropy.h"
 #include "tests/keldo_cli/desk.h"
 #include "tests/support.h"
@@ -12,6 +13,7 @@
 #include <sys/stat.h>
 
 using namespace keldo_cli;
+using keldo_wire::account_sync::AddressSyncRequestV2;
 using keldo_wire::qr::UrType;
 using test::repeat;
 using testing::AllOf;
@@ -100,7 +102,7 @@ TEST(Receive, PrintsTheAccountThatTheCameraSees)
   "account_index": 0,
   "path": "m/86'/1'/0'/0/0",
   "index": 0,
-  "value": "receives at m/86'/1'/0'/0/0",
+  "value": "tb1ppphuchhgesugjhysfttt9wgkuf8ynj0fwrjmt4n6venj7wqz6gzsavmquu",
   "is_public_key": false,
   "public_key_hex": "0336e0e78133a619175e1c52901f57310d27b895bb5aa9e47e203861eda31901bd",
   "key_scheme": "secp256k1",
@@ -156,8 +158,10 @@ TEST(Receive, ReadsRecordedFrames)
                 HasSubstr("payload: expected only keldo-account-export QR frames"));
 
     const auto synced = companion.run({"sync-addresses", "--frames", companion / "addresses"});
-    EXPECT_EQ(synced.status, 1);
-    EXPECT_THAT(synced.err, HasSubstr("received and checked 3 addresses, but this build has no address catalog yet"));
+    EXPECT_EQ(synced.out,
+              R"({"status":"complete","revision":1,"received":3,"added":3,"updated":0,"unchanged":0,"total":3})"
+              "\n")
+        << synced.err;
 
     ASSERT_EQ(::mkfifo((companion / "pipe").c_str(), 0600), 0);
     for (const auto* const name : {"pipe", "."})
@@ -195,9 +199,8 @@ TEST(Receive, AsksThePairedPhone)
         EXPECT_EQ(received.err, "Choose an account and approve sharing on the paired Keldo.\n");
     }
     const auto synced = run_paired(desk, {"sync-addresses"});
-    EXPECT_EQ(synced.status, 1);
-    EXPECT_THAT(synced.err, AllOf(StartsWith("Choose addresses and approve syncing on the paired Keldo.\n"),
-                                  HasSubstr("received and checked 8 addresses")));
+    EXPECT_EQ(synced.err, "Choose addresses and approve syncing on the paired Keldo.\n");
+    EXPECT_THAT(synced.out, HasSubstr("\"added\":8,"));
 
     desk.restart_phone({"--refuse", "1", "not today"});
     EXPECT_THAT(run_paired(desk, {"receive"}).err, HasSubstr("Keldo refused (code 1): \"not today\""));
@@ -211,12 +214,10 @@ TEST(Receive, AsksThePairedPhoneForNamesToo)
     test::Desk desk;
     ASSERT_EQ(desk.pair({"--name", "alice"}).status, 0);
     const home::Home home(desk.home());
-    const auto book = home.load_peers().value();
-    const auto phone = book.find("alice").value();
+    const auto [key, phone] = home.load_pairing("alice").value();
     const auto link = transport::tcp_connect(desk.address(), std::chrono::seconds(20)).value();
     keldo_wire::entropy::OsEntropy entropy;
-    const auto synced = coordinator::receive_addresses_with_metadata(home.load_identity().value(),
-                                                                     {phone.suite, phone.identity}, *link, entropy);
+    const auto synced = coordinator::receive<AddressSyncRequestV2>(key, phone.pin(), *link, entropy);
     ASSERT_TRUE(synced) << synced.error().message();
     const auto& [entries, metadata] = std::get<keldo_wire::account_sync::AddressSyncV2>(*synced);
     EXPECT_EQ(entries.at(0).chain, "bitcoin");
@@ -235,7 +236,7 @@ TEST(Frames, AreReadLineByLineWithinBounds)
         std::string_view name;
         std::string text, outcome;
     } cases[] = {
-        {"capitals, gaps and Windows", "# seen today\n\n \t\r\n " + base::uppercase(account()) + "\r\n", "274 bytes"},
+        {"capitals, gaps and Windows", "# seen today\n\n \t\r\n " + base::uppercase(account()) + "\r\n", "309 bytes"},
         {"the last line without its end", part, "100 bytes"},
         {"nothing", "", unfinished},
         {"half of it", account().substr(0, account().rfind("ur:")), unfinished},

@@ -27,6 +27,16 @@ std::string bitcoin_address(const Key& key)
     return base::bech32({"bc", words, base::Bech32Checksum::Bech32});
 }
 
+// With the capitals that make up its checksum.
+std::string ethereum_address(const Key& key)
+{
+    auto digits = base::hex(wallet::ethereum_address(key));
+    const auto marks = base::hex(base::keccak256({base::bytes_of(digits)}));
+    for (std::size_t i = 0; i < digits.size(); ++i)
+        digits[i] = static_cast<char>(marks[i] >= '8' ? std::toupper(digits[i]) : digits[i]);
+    return "0x" + digits;
+}
+
 std::string with_checksum(std::initializer_list<std::uint8_t> version, base::ByteView hash)
 {
     base::Bytes payload(version);
@@ -45,8 +55,7 @@ struct Row {
 
 const Row rows[] = {
     {"bitcoin", 0, "m/84'/0'/0'/0/0", "secp256k1", bitcoin_address},
-    {"ethereum", 60, "m/44'/60'/0'/0/0", "secp256k1",
-     [](const Key& key) { return "0x" + base::hex(wallet::ethereum_address(key)); }},
+    {"ethereum", 60, "m/44'/60'/0'/0/0", "secp256k1", ethereum_address},
     {"solana", 501, "m/44'/501'/0'/0'", "ed25519", [](const Key& key) { return base::base58(key.ed25519()); }},
     {"sui", 784, "m/44'/784'/0'/0'/0'", "ed25519",
      [](const Key& key) { return "0x" + base::hex(wallet::sui_address(key, 0)); }},

@@ -30,12 +30,14 @@ template<class Record, class Request>
 Outcome<Received<Record>> receive_by(const ReceiveSource& source, std::string_view advice, const Home& home)
 {
     const receive::Seconds limit(source.timeout);
-    if (source.qr)
-        return Received<Record>{TRY(receive::from_camera<Record>(limit)), std::nullopt};
+    if (source.qr) {
+        auto record = TRY(receive::from_camera<Record>(limit));
+        return Received<Record>{std::move(record), std::nullopt};
+    }
     if (source.frames) {
-        auto record = receive::from_file<Record>(*source.frames, limit);
-        return Received<Record>{TRY(during(fmt::format("reading {}", source.frames->string()), std::move(record))),
-                                std::nullopt};
+        auto record = TRY(during(fmt::format("reading {}", source.frames->string()),
+                                 receive::from_file<Record>(*source.frames, limit)));
+        return Received<Record>{std::move(record), std::nullopt};
     }
     if (!source.peer)
         return std::unexpected(Failure("--ble requires --peer"));

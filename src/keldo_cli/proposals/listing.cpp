@@ -54,8 +54,9 @@ FileStamp file_stamp(const files::Path& path)
 std::vector<FileStamp> stamp(const files::Path& folder)
 {
     std::vector<FileStamp> stamps;
-    for (const auto* const name : {"proposal.json", "request.cbor", "terminal", "terminal/proposal.json"})
+    for (const auto* const name : {"proposal.json", "request.cbor", "terminal"})
         stamps.push_back(file_stamp(folder / name));
+    stamps.push_back(stamps.back() ? file_stamp(folder / "terminal/proposal.json") : std::nullopt);
     return stamps;
 }
 
@@ -98,12 +99,12 @@ void keep_within(Listing& listing, std::size_t max_count, std::size_t max_bytes)
     std::size_t size = 2;
     std::vector<Proposal> kept;
     for (auto& proposal : listing.proposals) {
-        const bool has_room = kept.size() < max_count && size + 1 + proposal.to_json().size() <= max_bytes;
-        if (!has_room) {
+        const auto needed = kept.size() < max_count ? size + 1 + proposal.to_json().size() : 0;
+        if (needed == 0 || needed > max_bytes) {
             ++listing.omitted;
             continue;
         }
-        size += 1 + proposal.to_json().size();
+        size = needed;
         kept.push_back(std::move(proposal));
     }
     listing.proposals = std::move(kept);

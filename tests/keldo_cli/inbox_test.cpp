@@ -1,0 +1,108 @@
+#include "tests/keldo_cli/desk.h"
+#include "tests/support.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace
+{
+
+struct Inbox : testing::Test {
+    Inbox()
+    {
+        if (desk.pair({"--name", "alice"}).status != 0)
+            throw std::runtime_error("the phone can't be paired");
+        const auto rows = nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json"));
+        const auto request = test::unhex(rows.back()["request"].get<std::string>());
+        test::fill(desk / "request", base::text_of(request));
+    }
+
+    nlohmann::json propose(const std::string& title = "Pay Bob") const
+    {
+        const auto proposed =
+            desk.run({"propose", (desk / "request").string(), "--cbor", "--ur-type", "crypto-psbt", "--title", title});
+        return nlohmann::json::parse(proposed.out);
+    }
+    test::Finished run(std::vector<std::string> arguments) const
+    {
+        arguments.insert(arguments.begin(), "proposals");
+        return desk.run(arguments);
+    }
+    test::Finished sign(const nlohmann::json& proposal, std::vector<std::string> link) const
+    {
+        link.insert(link.begin(),
+                    {"sign", proposal["id"], "--expected-sha256", proposal["sha256"], "--session", "alice"});
+        return run(link);
+    }
+    std::string status(const nlohmann::json& proposal) const
+    {
+        return nlohmann::json::parse(run({"show", proposal["id"]}).out)["status"];
+    }
+
+    test::Desk desk;
+};
+
+} // namespace
+
+TEST_F(Inbox, BringsBackWhatThePhoneSigned)
+{
+    const auto proposal = propose();
+    const auto signed_proposal = sign(proposal, desk.link);
+    EXPECT_EQ(signed_proposal.err, "Sending approved proposal to alice; review and approve on Keldo.\n");
+    const auto result = nlohmann::json::parse(signed_proposal.out)["result"];
+    EXPECT_THAT(result["raw_hex"].get<std::string>(), StartsWith("70736274ff"));
+    EXPECT_EQ(run({"show", proposal["id"]}).out, signed_proposal.out);
+    EXPECT_THAT(sign(proposal, desk.link).err, EndsWith("proposal is no longer pending\n"));
+    EXPECT_THAT(run({"list"}).out, AllOf(StartsWith("[{\"version\":2,"), EndsWith("\"status\":\"signed\"}]\n")));
+}
+
+TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
+{
+    const auto proposal = propose();
+    EXPECT_THAT(sign(proposal, {}).err, HasSubstr("choose a link"));
+    EXPECT_THAT(sign(proposal, {"--tcp", "127.0.0.1:1"}).err, HasSubstr("Connection refused"));
+    EXPECT_THAT(run({"sign", proposal["id"], "--expected-sha256", proposal["sha256"], "--session", "bob"}).err,
+                HasSubstr("no pinned Keldo named bob"));
+    desk.restart_phone({"--vanish", "m1"});
+    EXPECT_THAT(sign(proposal, desk.link).err, HasSubstr("Keldo ended the connection before M2"));
+    EXPECT_EQ(status(proposal), "pending");
+
+    desk.restart_phone({"--refuse", "1", "no"});
+    EXPECT_THAT(sign(proposal, desk.link).err, HasSubstr("Keldo refused (code 1): \"no\""));
+    EXPECT_EQ(status(proposal), "uncertain");
+}
+
+TEST_F(Inbox, ShowsNoTitleThatMisleads)
+{
+    const auto proposal = propose("Pay \u202eboB");
+    EXPECT_EQ(proposal["title"], "Pay \u202eboB") << "as it is";
+    EXPECT_THAT(run({"list"}).out, HasSubstr(R"("title":"Pay \u202eboB")"));
+}
+
+TEST_F(Inbox, NamesWhatItCannotRead)
+{
+    const auto rejected = propose();
+    EXPECT_THAT(run({"reject", rejected["id"]}).out, EndsWith("\"status\":\"rejected\"}\n"));
+    const std::filesystem::path root = desk.home() + "/proposals";
+    for (int i = 0; i < 25; ++i)
+        test::fill(root / fmt::format("stray\n{}", i), "");
+    const auto listed = run({"list"});
+    EXPECT_EQ(std::ranges::count(listed.err, '\n'), 21);
+    EXPECT_THAT(listed.err,
+                AllOf(StartsWith("warning: skipped unreadable inbox entry \"stray\\n0\": not a proposal ID\n"),
+                      EndsWith("warning: 25 unreadable entries; `proposals archive --malformed` moves them aside\n")));
+    const auto archived = nlohmann::json::parse(run({"archive", "--finished", "--malformed"}).out);
+    EXPECT_EQ(archived["archived"], nlohmann::json::array({rejected["id"]}));
+    EXPECT_EQ(archived["quarantined"].size(), 25);
+    EXPECT_EQ(run({"list"}).out, "[]\n");
+    const auto other = propose();
+    EXPECT_EQ(run({"archive", other["id"]}).out,
+              fmt::format("{{\"archived\":[{}],\"quarantined\":[]}}\n", other["id"].dump()));
+}
