@@ -34,11 +34,6 @@ std::string description(const Value& value)
     }
 }
 
-std::unexpected<Fault> mismatch(const Value& value, std::string_view expected)
-{
-    return refuse(fmt::format("invalid type: {}, expected {}", description(value), expected));
-}
-
 std::unexpected<Fault> bad_value(const Value& value, std::string_view expected)
 {
     return refuse(fmt::format("invalid value: {}, expected {}", description(value), expected));
@@ -113,6 +108,11 @@ Result<void> read_items(std::span<const Slot> slots, const Record& table, Value:
 }
 
 } // namespace
+
+std::unexpected<Fault> mismatch(const Value& value, std::string_view expected)
+{
+    return refuse(fmt::format("invalid type: {}, expected {}", description(value), expected));
+}
 
 Result<void> read_record(void* record, const Record& table, Value&& value, std::string_view passed_over)
 {

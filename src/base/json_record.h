@@ -49,6 +49,9 @@ inline std::unexpected<Fault> refuse(std::string reason)
     return std::unexpected(Fault{std::move(reason)});
 }
 
+// Refuses a value of another kind than the expected one.
+std::unexpected<Fault> mismatch(const Value& value, std::string_view expected);
+
 template<class T>
 Result<T> within(std::size_t position, Result<T>&& result)
 {

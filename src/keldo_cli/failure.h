@@ -46,6 +46,15 @@ private:
 template<class T>
 using Outcome = std::expected<T, Failure>;
 
+// A result of a function whose errors are plain texts.
+template<class T>
+Outcome<T> stated(std::expected<T, std::string>&& result)
+{
+    if (!result)
+        return std::unexpected(Failure(std::move(result).error()));
+    return *std::move(result);
+}
+
 // Puts a phrase in front of whatever error a result holds.
 template<class T, class E>
 Outcome<T> during(std::string context, std::expected<T, E>&& result)

@@ -193,9 +193,9 @@ Result<base::Descriptor> open_private(const Path& path)
     return open_checked(path, O_RDONLY | O_NOFOLLOW, all_of_others);
 }
 
-Result<base::Descriptor> open_regular(const Path& path)
+Result<base::Descriptor> open_regular(const Path& path, Links links)
 {
-    return open_checked(path, O_RDONLY, 0);
+    return open_checked(path, links == Links::Follow ? O_RDONLY : O_RDONLY | O_NOFOLLOW, 0);
 }
 
 Result<std::size_t> read_into(const base::Descriptor& file, std::span<std::uint8_t> buffer)

@@ -68,8 +68,9 @@ Result<void> sync_directory(const Path& path);
 // A private file: regular, not a link, with no permission for group and others.
 Result<base::Descriptor> open_private(const Path& path);
 
-// A file that the user named: links are followed, but it must be regular, so that no pipe can block.
-Result<base::Descriptor> open_regular(const Path& path);
+// A file that the user named, which must be regular, so that no pipe can block.
+enum class Links : bool { Follow, Refuse };
+Result<base::Descriptor> open_regular(const Path& path, Links links = Links::Follow);
 
 // All that is left of an open file, a pipe included; more than `limit` bytes are refused.
 Result<base::Bytes> read(const base::Descriptor& file, std::size_t limit);

@@ -64,10 +64,10 @@ Result<helper::HelperStream> start_camera(Seconds limit)
 
 } // namespace
 
-Outcome<base::Bytes> scan(UrType expected, Seconds limit)
+Outcome<base::Bytes> scan(UrType expected, Seconds limit, const Wanted& wanted)
 {
     auto stream = TRY(start_camera(limit));
-    return read_body([&](std::span<std::uint8_t> buffer) { return stream.read(buffer); }, limit, expected);
+    return read_body([&](std::span<std::uint8_t> buffer) { return stream.read(buffer); }, limit, expected, wanted);
 }
 
 Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limit, UrType expected)
@@ -86,7 +86,7 @@ Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limi
     return read_body(source, limit, expected);
 }
 
-Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected)
+Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected, const Wanted& wanted)
 {
     const auto start = Clock::now();
     Lines lines(source);
@@ -106,7 +106,7 @@ Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expec
         const auto part = base::trim(line);
         if (part.empty() || part.starts_with('#'))
             continue;
-        if (auto body = TRY(slot.receive(part)))
+        if (auto body = TRY(slot.receive(part)); body && wanted(*body))
             return *std::move(body);
     }
     return refuse("input ended or frame limit reached before the account export was complete");

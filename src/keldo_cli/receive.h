@@ -22,8 +22,15 @@ using helper::Seconds;
 using keldo_wire::account_export::AccountExport;
 using keldo_wire::qr::UrType;
 
+// Whether a record is the one that is waited for. Others are passed over.
+using Wanted = std::function<bool(base::ByteView body)>;
+inline bool any(base::ByteView)
+{
+    return true;
+}
+
 // The body of a record of the expected type, unread.
-Outcome<base::Bytes> scan(UrType expected, Seconds limit);
+Outcome<base::Bytes> scan(UrType expected, Seconds limit, const Wanted& wanted = any);
 Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limit, UrType expected);
 
 // The record itself.
@@ -42,7 +49,7 @@ Outcome<Record> from_file(const std::filesystem::path& frames, Seconds limit)
 // The same from any source, which is a function that gives some of the bytes that follow, or none at their end. The
 // time limit is looked at between lines; a source has to bound its own waits.
 using Source = std::function<IoResult<std::size_t>(std::span<std::uint8_t> buffer)>;
-Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected);
+Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected, const Wanted& wanted = any);
 
 // An account as an indented JSON document that a terminal can show. The label says how the account was received.
 Result<std::string> json(const AccountExport& account, std::string_view source);

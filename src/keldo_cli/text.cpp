@@ -5,6 +5,16 @@
 namespace keldo_cli::text
 {
 
+bool is_plain(std::string_view text, std::size_t max_bytes)
+{
+    if (text.size() > max_bytes || !base::is_utf8(text))
+        return false;
+    while (!text.empty())
+        if (const auto c = base::take_character(text); c < 0x20 || (c >= 0x7f && c < 0xa0))
+            return false;
+    return true;
+}
+
 std::string escape_json(std::string_view json)
 {
     std::string out;

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <cstddef>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,9 @@ inline std::string neutralize_label(std::string_view label)
 {
     return base::neutralize(label, 256);
 }
+
+// Whether a text is one that a person may give something as its name: UTF-8 without control characters.
+bool is_plain(std::string_view text, std::size_t max_bytes);
 
 // The same JSON document without a character that could mislead whoever reads it at a terminal: its strings have
 // escapes in their place.

@@ -21,6 +21,17 @@ void Desk::restart_phone(std::vector<std::string> options)
     link = {"--tcp", address_};
 }
 
+std::string Desk::companion() const
+{
+    const auto path = folder_ / "companion";
+    const auto port = address_.substr(address_.rfind(':') + 1);
+    // The second process ends with the first, so that the link ends too.
+    fill(path,
+         "#!/bin/bash\nexec 3<>/dev/tcp/127.0.0.1/" + port + "\nsetpriv --pdeathsig KILL cat <&3 &\nexec cat >&3\n",
+         0700);
+    return path;
+}
+
 std::unique_ptr<Program> Desk::start(std::vector<std::string> arguments) const
 {
     arguments.insert(arguments.end(), {"--home", home()});

@@ -21,6 +21,10 @@ public:
     Program& phone() { return *phone_; }
     std::string address() const { return address_; }
     std::vector<std::string> link; // the options that reach the phone
+
+    // A program in the desktop companion's place, which reaches the phone over TCP instead of Bluetooth.
+    std::string companion() const;
+
     std::string home() const { return (folder_ / "home").string(); }
     std::filesystem::path operator/(std::string_view name) const { return folder_ / name; }
 

@@ -169,19 +169,10 @@ TEST(Receive, ReadsRecordedFrames)
                     HasSubstr("payload: --frames requires a regular file"));
 }
 
-// Runs the program with a companion that reaches the desk's phone over TCP instead of Bluetooth. Its second process
-// ends with the first, so that the link ends too.
 test::Finished run_paired(const test::Desk& desk, std::vector<std::string> arguments)
 {
-    const auto address = desk.address();
-    const auto port = address.substr(address.rfind(':') + 1);
-    const std::string companion = desk / "companion";
-    test::fill(companion,
-               "#!/bin/bash\nexec 3<>/dev/tcp/127.0.0.1/" + port +
-                   "\nsetpriv --pdeathsig KILL cat <&3 &\nexec cat >&3\n",
-               0700);
     arguments.insert(arguments.end(), {"--home", desk.home(), "--ble", "--peer", "alice"});
-    return test::run("keldo-cli", arguments, {}, {{"KELDO_MAC_HELPER", companion}});
+    return test::run("keldo-cli", arguments, {}, {{"KELDO_MAC_HELPER", desk.companion()}});
 }
 
 TEST(Receive, AsksThePairedPhone)

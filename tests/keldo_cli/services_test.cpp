@@ -15,7 +15,7 @@ TEST(Services, CheckTheirInputFirst)
     const auto too_large = file("large", std::string((4 << 20) + 1, ' '));
     const auto bad_json = file("bad", "{\"op\":");
     const auto good_json = file("good", "{\"op\":\"list\"}");
-    const auto repeated_key = file("repeated", "{\"op\":\"show\",\"id\":\"a\",\"id\":\"b\"}");
+    const auto repeated_key = file("repeated", "{\"op\":\"list\",\"op\":\"last\"}");
     const auto missing = (folder / "missing").string();
 
     const std::pair<std::vector<std::string>, std::string> cases[] = {
@@ -30,8 +30,7 @@ TEST(Services, CheckTheirInputFirst)
         {{"native-host", "chrome-extension://" + letters + "/"}, "the browser host is not part of this build yet"},
         {{"hypercore", "--request", too_large}, "operation requires a bounded regular JSON file\n"},
         {{"hypercore", "--request", bad_json}, "EOF while parsing a value at line 1 column 6\n"},
-        {{"hypercore", "--request", good_json}, "HyperCore is not part of this build yet"},
-        {{"hypercore", "--request", repeated_key}, "HyperCore is not part of this build yet"},
+        {{"hypercore", "--request", repeated_key}, "unknown variant `last`, expected one of `discover`"},
     };
     for (const auto& [arguments, error] : cases) {
         const auto refused = test::run("keldo-cli", arguments, "", {{"KELDO_CLI_HOME", folder.path()}});

@@ -1,6 +1,6 @@
 #include "keldo_hypercore/action.h"
 #include "keldo_hypercore/request.h"
-#include "tests/support.h"
+#include "tests/keldo_hypercore/signers.h"
 
 #include <string>
 #include <utility>
@@ -11,58 +11,11 @@
 #include <nlohmann/json.hpp>
 
 using namespace keldo_hypercore;
+using namespace test::hypercore;
 using base::json::Value;
 
 namespace
 {
-
-const std::string account = "0x1111111111111111111111111111111111111111";
-const std::string order_text =
-    R"({"type":"order","orders":[{"a":3,"b":true,"p":"30.5","s":"0.1","r":false,"t":{"limit":{"tif":"Gtc"}}}],)"
-    R"("grouping":"na"})";
-
-Value parsed(std::string_view text)
-{
-    return base::json::parse(text).value();
-}
-
-// The three members' keys are the numbers 1, 2 and 3.
-base::Secret<32> key(int number)
-{
-    base::Digest bytes{};
-    bytes[31] = static_cast<std::uint8_t>(number);
-    return base::Secret<32>(bytes);
-}
-
-std::string address(int number)
-{
-    return eth_address(*base::secp256k1::parse_public_key(*base::secp256k1::public_key(key(number))));
-}
-
-Signature sign(int number, const base::Digest& digest)
-{
-    const auto [signature, recovery_id] = *base::secp256k1::sign(key(number), digest);
-    const base::ByteView bytes = signature;
-    return {base::prefixed_hex(bytes.first(32)), base::prefixed_hex(bytes.last(32)),
-            static_cast<std::uint8_t>(27 + recovery_id)};
-}
-
-Request request(Role role, const Value& action)
-{
-    Request out;
-    out.version = 1;
-    out.request_id = "000102030405060708090a0b0c0d0e0f";
-    out.role = role;
-    out.signer = address(1);
-    out.path = "m/44'/60'/0'/0/0";
-    out.action = action;
-    out.nonce = 1'700'000'000'000;
-    if (role != Role::Conversion) {
-        out.multisig = AccountConfig{account, {address(1), address(2), address(3)}, 2};
-        out.leader = address(1);
-    }
-    return out;
-}
 
 Request leader_request()
 {
@@ -77,12 +30,6 @@ Request conversion()
     const auto signers = fmt::format(R"({{"threshold":2,"authorizedUsers":["{}","{}"]}})", address(2), address(3));
     return request(Role::Conversion,
                    {{"type", "convertToMultiSigUser"}, {"signers", signers}, {"nonce", 1'700'000'000'000U}});
-}
-
-SignedResponse answer(const Request& asked, int signer)
-{
-    return {1, asked.request_id, base::prefixed_hex(asked.commitment().value()), address(signer),
-            sign(signer, asked.signing_digest().value())};
 }
 
 // A whole document with one member put in the place of another's value, or added.

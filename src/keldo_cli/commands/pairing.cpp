@@ -1,8 +1,8 @@
-#include "keldo_cli/clock.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
+#include "keldo_cli/pin.h"
 #include "keldo_cli/play.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
@@ -12,7 +12,6 @@
 #include <algorithm>
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 namespace keldo_cli::commands
 {
@@ -52,14 +51,6 @@ public:
     }
 };
 
-// Once the phone has finished pairing it is too late to find that it can't be remembered.
-Outcome<void> check_writable(const Path& folder)
-{
-    if (::access(folder.c_str(), W_OK | X_OK) == 0)
-        return {};
-    return std::unexpected(Failure(error::Io::last()).in(fmt::format("writing to {}", folder.string())));
-}
-
 // It may be the same phone that is paired again, which only the person knows before it has answered.
 void check_name(const home::PeerBook& book, const std::string& name)
 {
@@ -76,26 +67,6 @@ Outcome<void> show_invitation(const PairingInvite& invite, const Show& show)
     return play([&]() -> Outcome<std::string> { return part; }, 1, show, 1);
 }
 
-// What a phone is called that got no name.
-std::string label_of(const home::Peer& peer, std::size_t digits)
-{
-    return "keldo-" + peer.fingerprint_hex().substr(0, digits);
-}
-
-// A phone that has finished pairing is pinned even if the name that was meant for it is another one's.
-Outcome<void> pin_by_label(const Home& home, home::Peer& peer)
-{
-    Outcome<void> pinned;
-    for (const std::size_t digits : {8, 64}) {
-        peer.name = label_of(peer, digits);
-        pinned = home.pin_peer(peer);
-        if (pinned)
-            return {};
-    }
-    return during("Keldo finished pairing, but this coordinator can't remember it; pair again once this is mended",
-                  std::move(pinned));
-}
-
 } // namespace
 
 Outcome<void> run(const Pair& pair, const Home& home)
@@ -103,7 +74,7 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto key = TRY(home.load_identity());
     const auto book = TRY(home.load_peers());
     TRY(check_link(pair.link));
-    TRY(check_writable(home.directory()));
+    TRY(check_pinnable(home));
     if (pair.name)
         check_name(book, *pair.name);
 
@@ -118,11 +89,7 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto link = TRY(connect(pair.link));
     StdinPrompt prompt;
     const auto phone = TRY(coordinator::pair(key, invite, *link, prompt, entropy));
-    home::Peer peer{"", phone.peer, phone.suite, now()};
-    peer.name = pair.name.value_or(label_of(peer, 8));
-    auto named = home.pin_peer(peer);
-    if (!named)
-        TRY(pin_by_label(home, peer));
+    auto [peer, named] = TRY(pin(home, phone, pair.name));
     TRY(console::print(fmt::format("paired: {}  {}\n", text::neutralize_label(peer.name),
                                    short_fingerprint(peer.identity.fingerprint()))));
     return during("this Keldo is paired, but not under the name that you chose", std::move(named));

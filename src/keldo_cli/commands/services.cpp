@@ -1,5 +1,9 @@
 #include "base/json.h"
 #include "keldo_cli/commands/run.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/hypercore.h"
+#include "keldo_cli/native_host/host.h"
+#include "keldo_cli/text.h"
 
 #include <algorithm>
 
@@ -37,17 +41,18 @@ std::unexpected<Failure> no_scenarios()
 
 } // namespace
 
-Outcome<void> run(const NativeHost& host, const Home&)
+Outcome<void> run(const NativeHost& host, const Home& home)
 {
     if (host.origin && !is_extension_origin(*host.origin))
         return std::unexpected(Failure("invalid Chrome extension origin"));
-    return not_built("the browser host");
+    return native_host::run(home);
 }
 
-Outcome<void> run(const Hypercore& command, const Home&)
+Outcome<void> run(const Hypercore& command, const Home& home)
 {
-    TRY(read_operation(command.request));
-    return not_built("HyperCore");
+    auto answers = hypercore::answer_slot();
+    const auto result = TRY(hypercore::dispatch(home, TRY(read_operation(command.request)), answers));
+    return console::print(text::escape_json(result.dump()) + '\n');
 }
 
 Outcome<void> run(const SyntheticCmd::List&, const Home&)

@@ -22,27 +22,16 @@ public:
 
     explicit Channel(std::size_t capacity) : capacity_(capacity) {}
 
-    // Waits for room. False once the channel is closed.
-    bool send(T value)
+    // Waits for room. False when there was none in time, or when the channel is closed.
+    bool offer(T value, std::chrono::nanoseconds patience)
     {
         std::unique_lock lock(mutex_);
-        changed_.wait(lock, [this] { return closed_ || values_.size() < capacity_; });
-        return put(std::move(value));
-    }
-
-    // False when there is no room, too.
-    bool offer(T value)
-    {
-        const std::lock_guard lock(mutex_);
-        return values_.size() < capacity_ && put(std::move(value));
-    }
-
-    // Waits for as long as it takes.
-    std::expected<T, Silence> receive()
-    {
-        std::unique_lock lock(mutex_);
-        changed_.wait(lock, [this] { return closed_ || !values_.empty(); });
-        return take();
+        const auto has_room = [this] { return closed_ || values_.size() < capacity_; };
+        if (!changed_.wait_for(lock, patience, has_room) || closed_)
+            return false;
+        values_.push_back(std::move(value));
+        changed_.notify_all();
+        return true;
     }
 
     std::expected<T, Silence> receive(std::chrono::nanoseconds at_most)
@@ -50,7 +39,12 @@ public:
         std::unique_lock lock(mutex_);
         if (!changed_.wait_for(lock, at_most, [this] { return closed_ || !values_.empty(); }))
             return std::unexpected(Silence::Timeout);
-        return take();
+        if (values_.empty())
+            return std::unexpected(Silence::Closed);
+        T value = std::move(values_.front());
+        values_.pop_front();
+        changed_.notify_all();
+        return value;
     }
 
     void close()
@@ -61,25 +55,6 @@ public:
     }
 
 private:
-    bool put(T&& value)
-    {
-        if (closed_)
-            return false;
-        values_.push_back(std::move(value));
-        changed_.notify_all();
-        return true;
-    }
-
-    std::expected<T, Silence> take()
-    {
-        if (values_.empty())
-            return std::unexpected(Silence::Closed);
-        T value = std::move(values_.front());
-        values_.pop_front();
-        changed_.notify_all();
-        return value;
-    }
-
     std::mutex mutex_; // guards all below
     std::condition_variable changed_;
     std::deque<T> values_;

@@ -2,6 +2,7 @@
 
 #include "base/json_record.h"
 #include "base/text.h"
+#include "keldo_cli/text.h"
 
 namespace keldo_cli::proposals
 {
@@ -36,21 +37,6 @@ Outcome<Record> read(std::string_view text)
     return *std::move(record);
 }
 
-bool has_controls(std::string_view text)
-{
-    while (!text.empty()) {
-        const auto character = base::take_character(text);
-        if (character < 0x20 || (character >= 0x7f && character <= 0x9f))
-            return true;
-    }
-    return false;
-}
-
-bool is_text(std::string_view text, std::size_t limit)
-{
-    return text.size() <= limit && base::is_utf8(text) && !has_controls(text);
-}
-
 } // namespace
 
 const json::Record ProposalResult::record{"ProposalResult", result_fields};
@@ -83,9 +69,9 @@ Outcome<Proposal> Proposal::from_json(std::string_view json)
 
 Outcome<void> validate_text(std::string_view title, const std::optional<std::string>& note)
 {
-    if (!is_text(title, 128) || base::trim(title).empty())
+    if (!text::is_plain(title, 128) || base::trim(title).empty())
         return std::unexpected(Failure("title must be 1-128 UTF-8 bytes without controls"));
-    if (note && !is_text(*note, 2048))
+    if (note && !text::is_plain(*note, 2048))
         return std::unexpected(Failure("note must be at most 2048 UTF-8 bytes without controls"));
     return {};
 }

@@ -1,0 +1,226 @@
+#include "keldo_cli/hypercore.h"
+
+#include "base/hex.h"
+#include "base/json_record.h"
+#include "base/text.h"
+#include "keldo_cli/bluetooth.h"
+#include "keldo_cli/clock.h"
+#include "keldo_cli/console.h"
+#include "keldo_cli/coordinator.h"
+#include "keldo_cli/hypercore/operation.h"
+#include "keldo_cli/hypercore/store.h"
+#include "keldo_cli/receive.h"
+#include "keldo_cli/text.h"
+#include "keldo_wire/entropy.h"
+#include "keldo_wire/hypercore.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+namespace keldo_cli::hypercore
+{
+namespace
+{
+
+namespace json = base::json;
+using json::Value;
+using keldo_hypercore::Request;
+using keldo_hypercore::SignedResponse;
+using keldo_wire::qr::UrMessage;
+using keldo_wire::qr::UrType;
+
+constexpr std::size_t max_result = 1'047'551; // what the browser takes, with some room
+constexpr std::size_t fragment_length = 250;
+constexpr std::chrono::seconds phone_limit{120};
+
+// What operations work with.
+struct Desk {
+    const Home& home;
+    store::Store store;
+    network::HttpClient exchange;
+    scan::Slot& answers;
+};
+
+std::unexpected<Failure> refuse(std::string_view message)
+{
+    return std::unexpected(Failure(std::string(message)));
+}
+
+// The exchange takes a nonce for some time only, and collecting signatures may take longer.
+void warn_of_nonce(std::uint64_t nonce)
+{
+    constexpr std::uint64_t hour = 3'600'000, past = 48 * hour, ahead = 24 * hour, soon = 6 * hour;
+    const auto time = now() * 1000;
+    if (nonce > time + ahead)
+        console::notice("the exchange won't take this action yet: its nonce is more than a day ahead\n");
+    else if (nonce + past <= time)
+        console::notice("the exchange won't take this action any more: its nonce is older than two days\n");
+    else if (nonce + past <= time + soon)
+        console::notice(fmt::format("the exchange takes this action for {} minutes more, then its nonce is too old\n",
+                                    (nonce + past - time) / 60'000));
+}
+
+Value view(const store::Proposal& proposal)
+{
+    if (proposal.status <= store::Status::Ready)
+        warn_of_nonce(proposal.request.nonce);
+    return json::write(proposal);
+}
+
+Outcome<Value> run(const Operation::Discover& asked, Desk& desk)
+{
+    return json::write(TRY(desk.store.discover(asked.network, asked.address, desk.exchange)));
+}
+
+Outcome<Value> run(const Operation::ImportAccount& asked, Desk& desk)
+{
+    return json::write(TRY(desk.store.import_account(asked.network, asked.config, desk.exchange)));
+}
+
+Outcome<Value> run(const Operation::Accounts&, Desk& desk)
+{
+    auto accounts = json::write(TRY(desk.store.accounts()));
+    return Value{{"accounts", std::move(accounts)}};
+}
+
+Outcome<Value> run(const Operation::Create& asked, Desk& desk)
+{
+    const auto request = TRY(Request::from_json(asked.request_json));
+    return view(TRY(desk.store.create(request, asked.title, desk.exchange)));
+}
+
+Outcome<Value> run(const Operation::List&, Desk& desk)
+{
+    const auto listing = TRY(desk.store.list());
+    Value result{{"proposals", json::write(listing.proposals)}};
+    if (listing.left_out > 0)
+        result["leftOut"] = listing.left_out;
+    return result;
+}
+
+Outcome<Value> run(const Operation::Show& asked, Desk& desk)
+{
+    return view(TRY(desk.store.show(asked.id)));
+}
+
+// The parts that suffice for a camera that misses none.
+Outcome<std::vector<std::string>> frames(const Request& request)
+{
+    const auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
+    auto encoder = TRY(keldo_wire::qr::UrEncoder::make(UrType::KeldoHypercoreRequest, body, fragment_length));
+    std::vector<std::string> parts;
+    while (parts.size() < encoder.fragment_count())
+        parts.push_back(TRY(encoder.next_part()));
+    return parts;
+}
+
+Outcome<Value> run(const Operation::Prepare& asked, Desk& desk)
+{
+    const auto [proposal, request] =
+        TRY(desk.store.prepare(asked.id, asked.signer, asked.path, asked.role, desk.exchange));
+    const auto parts = TRY(frames(request));
+    return Value{
+        {"proposal", view(proposal)},
+        {"requestJson", request.to_json()},
+        {"requestId", request.request_id},
+        {"urType", UrType(UrType::KeldoHypercoreRequest).as_str()},
+        {"frames", parts},
+    };
+}
+
+Outcome<Value> run(const Operation::ImportResponse& asked, Desk& desk)
+{
+    const auto response = TRY(SignedResponse::from_json(asked.response_json));
+    return view(TRY(desk.store.import_response(asked.id, response, desk.exchange)));
+}
+
+Outcome<SignedResponse> read_answer(const Request& request, base::ByteView body)
+{
+    auto response = TRY(keldo_wire::hypercore::response_from_cbor(body));
+    TRY(request.verify_response(response));
+    return response;
+}
+
+Outcome<Value> run(const Operation::ScanResponse& asked, Desk& desk)
+{
+    const auto request = TRY(desk.store.request(asked.id, asked.request_id));
+    const auto body = TRY(desk.answers.receive(asked.frame));
+    if (!body)
+        return Value{{"status", "incomplete"}};
+    // The phone may still have shown an older answer, so the scan goes on.
+    const auto response = read_answer(request, *body);
+    if (!response)
+        return Value{{"status", "incomplete"}, {"error", response.error().message()}};
+    const auto proposal = TRY(desk.store.import_response(asked.id, *response, desk.exchange));
+    return Value{{"status", "complete"}, {"proposal", view(proposal)}};
+}
+
+Outcome<Value> run(const Operation::ReceiveResponse& asked, Desk& desk)
+{
+    const auto request = TRY(desk.store.request(asked.id, asked.request_id));
+    const auto is_answer = [&](base::ByteView scanned) {
+        const auto response = read_answer(request, scanned);
+        if (!response)
+            console::notice(fmt::format("passed over another answer: {}\n", response.error().message()));
+        return response.has_value();
+    };
+    const auto body = TRY(receive::scan(UrType::KeldoHypercoreSignature, phone_limit, is_answer));
+    const auto response = TRY(read_answer(request, body));
+    return view(TRY(desk.store.import_response(asked.id, response, desk.exchange)));
+}
+
+bool is_uuid(std::string_view text)
+{
+    constexpr std::string_view form = "########-####-####-####-############";
+    return std::ranges::equal(
+        text, form, [](char c, char expected) { return expected == '#' ? base::hex_digit(c) >= 0 : c == expected; });
+}
+
+Outcome<Value> run(const Operation::BleSign& asked, Desk& desk)
+{
+    if (asked.peer.empty() || !text::is_plain(asked.peer, 256))
+        return refuse("invalid peer");
+    if (asked.device && !is_uuid(*asked.device))
+        return refuse("device must be a peripheral UUID");
+    const auto request = TRY(desk.store.request(asked.id, asked.request_id));
+    const auto key = TRY(desk.home.load_identity());
+    const auto phone = TRY(TRY(desk.home.load_peers()).find(asked.peer));
+    const auto link = TRY(transport::BleCentral::connect(asked.device, phone_limit));
+    auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
+    keldo_wire::entropy::OsEntropy entropy;
+    const auto answer =
+        TRY(coordinator::sign(key, phone.pin(), {UrType::KeldoHypercoreRequest, std::move(body)}, *link, entropy));
+    const auto response = TRY(read_answer(request, answer.body));
+    return view(TRY(desk.store.import_response(asked.id, response, desk.exchange)));
+}
+
+Outcome<Value> run(const Operation::Submit& asked, Desk& desk)
+{
+    return view(TRY(desk.store.submit(asked.id, asked.expected_commitment, asked.confirm, desk.exchange)));
+}
+
+Outcome<Value> run(const Operation::Reconcile& asked, Desk& desk)
+{
+    const auto [proposal, observation] = TRY(desk.store.reconcile(asked.id, desk.exchange));
+    return Value{{"proposal", view(proposal)}, {"observation", json::write(observation)}};
+}
+
+} // namespace
+
+scan::Slot answer_slot()
+{
+    return scan::Slot(UrType::KeldoHypercoreSignature, "expected HyperCore signature QR");
+}
+
+Outcome<Value> dispatch(const Home& home, Value&& operation, scan::Slot& answers)
+{
+    const auto asked = TRY(read_operation(std::move(operation)));
+    Desk desk{home, store::Store(home.directory() / "hypercore"), {}, answers};
+    auto result = TRY(std::visit([&](const auto& what) { return run(what, desk); }, asked));
+    if (result.dump().size() > max_result)
+        return refuse("HyperCore result exceeds native message limit");
+    return result;
+}
+
+} // namespace keldo_cli::hypercore

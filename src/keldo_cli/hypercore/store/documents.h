@@ -1,0 +1,45 @@
+#pragma once
+
+#include "base/json_record.h"
+#include "keldo_cli/failure.h"
+#include "keldo_cli/folder.h"
+
+#include <string>
+#include <string_view>
+
+// The store's records as files. For sources alone, like base/json_record.h.
+namespace keldo_cli::hypercore::store
+{
+
+inline std::unexpected<Failure> refuse(std::string_view message)
+{
+    return std::unexpected(Failure(std::string(message)));
+}
+
+template<class Record>
+Outcome<Record> read(const Folder& folder, std::string_view name, std::size_t limit)
+{
+    const auto content = TRY(folder.read(name, limit));
+    auto record = base::json::from_text<Record>(base::text_of(content));
+    if (!record)
+        return refuse(record.error());
+    return *std::move(record);
+}
+
+template<class Record>
+Outcome<void> write(const Folder& folder, std::string_view name, const Record& record, files::Existing existing)
+{
+    return folder.write(name, base::bytes_of(base::json::write(record).dump()), existing);
+}
+
+// The names of a folder's entries without those that a killed writer left behind. One that isn't there has none.
+inline Outcome<std::vector<std::string>> visible_names(const Folder& folder)
+{
+    if (!std::filesystem::exists(folder.path()))
+        return {};
+    auto names = TRY(folder.names());
+    std::erase_if(names, [](const std::string& name) { return name.starts_with('.'); });
+    return names;
+}
+
+} // namespace keldo_cli::hypercore::store

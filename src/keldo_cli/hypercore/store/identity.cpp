@@ -1,0 +1,62 @@
+#include "keldo_cli/hypercore/store/identity.h"
+
+#include "base/hash.h"
+#include "base/hex.h"
+
+namespace keldo_cli::hypercore::store
+{
+
+using keldo_hypercore::Role;
+
+const std::string& account_of(const Request& request)
+{
+    return request.multisig ? request.multisig->address : request.signer;
+}
+
+Outcome<std::string> native_identity(const Request& request)
+{
+    using namespace std::string_literals;
+    const auto network = json_names(request.network)[static_cast<std::size_t>(request.network)];
+    const auto kind = request.role == Role::Conversion ? "conversion\0"s + request.signer : "multisig\0"s;
+    const auto front = "keldo-hypercore-native-action-v1\0"s.append(network) + '\0' + kind;
+    const auto digest = TRY(request.member_digest());
+    return base::hex(base::keccak256({base::bytes_of(front), digest}));
+}
+
+Outcome<std::vector<std::string>> native_identities(const Request& request)
+{
+    std::vector<std::string> identities;
+    if (!request.multisig)
+        identities.push_back(TRY(native_identity(request)));
+    else
+        for (auto led = request; const auto& user : request.multisig->authorized_users) {
+            led.leader = user;
+            identities.push_back(TRY(native_identity(led)));
+        }
+    return identities;
+}
+
+Outcome<std::string> commitment(const Request& request)
+{
+    return base::prefixed_hex(TRY(request.commitment()));
+}
+
+bool matches_current(const Request& request, const Observation& observation)
+{
+    return (request.multisig || request.role == Role::Conversion) &&
+           network::same_membership(request.multisig, observation.config);
+}
+
+Outcome<Proposal> render(const Snapshot& snapshot, const State& state)
+{
+    Proposal proposal{
+        snapshot.version,    snapshot.id,      snapshot.title,   snapshot.created_at,
+        snapshot.commitment, snapshot.request, state.approvals,  state.leader_response,
+        state.requests,      state.status,     state.submission, {},
+    };
+    for (auto& [label, value] : TRY(snapshot.request.review_fields()))
+        proposal.review_fields.push_back({std::move(label), std::move(value)});
+    return proposal;
+}
+
+} // namespace keldo_cli::hypercore::store

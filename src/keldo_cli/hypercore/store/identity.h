@@ -1,0 +1,31 @@
+#pragma once
+
+#include "keldo_cli/failure.h"
+#include "keldo_cli/hypercore/store/records.h"
+
+#include <string>
+#include <vector>
+
+// What binds a proposal to its action and its account.
+namespace keldo_cli::hypercore::store
+{
+
+// The account that acts: the shared one, or the one that becomes shared.
+const std::string& account_of(const Request& request);
+
+// The name under which the exchange runs an action once. A conversion's also names who signs it.
+Outcome<std::string> native_identity(const Request& request);
+
+// The same for each member who could lead: the exchange runs an action once for each leader, so that a payment created
+// again under another one would be made twice.
+Outcome<std::vector<std::string>> native_identities(const Request& request);
+
+// What a person confirms when submitting.
+Outcome<std::string> commitment(const Request& request);
+
+// Whether an account still is what a request takes it for.
+bool matches_current(const Request& request, const Observation& observation);
+
+Outcome<Proposal> render(const Snapshot& snapshot, const State& state);
+
+} // namespace keldo_cli::hypercore::store

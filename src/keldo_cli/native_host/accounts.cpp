@@ -1,0 +1,54 @@
+#include "keldo_cli/native_host/accounts.h"
+
+#include "base/hash.h"
+#include "base/hex.h"
+#include "keldo_cli/native_host/signing.h"
+#include "keldo_cli/text.h"
+
+#include <nlohmann/json.hpp>
+
+namespace keldo_cli::native_host
+{
+namespace
+{
+
+base::Digest key_id(const AccountExport& account)
+{
+    constexpr base::ByteArray<1> end = {};
+    return base::sha256({base::bytes_of(account.chain), end, base::bytes_of(account.path), end, account.public_key});
+}
+
+} // namespace
+
+Outcome<base::json::Value> public_account(const AccountExport& account)
+{
+    TRY(signing::validate_account(account));
+    auto shown = account;
+    shown.account_label = text::neutralize_label(account.account_label);
+    return base::json::Value{
+        {"id", base::hex(key_id(account))},
+        {"chain", account.chain},
+        {"accountLabel", shown.account_label},
+        {"accountIndex", account.account_index},
+        {"path", account.path},
+        {"index", account.index},
+        {"address", account.value},
+        {"publicKeyHex", base::hex(account.public_key)},
+        {"keyScheme", account.key_scheme},
+        {"testnet", account.testnet},
+        // What it takes to watch an account holds the label once more, so that export stays as it is.
+        {"accountExportHex", base::hex((account.watch_only ? account : shown).to_cbor())},
+        {"scope", account.watch_only ? "watch_only" : "address"},
+    };
+}
+
+base::json::Value sync_browser_account(const AccountExport& account)
+{
+    auto shown = public_account(account);
+    if (!shown)
+        return nullptr;
+    (*shown)["id"] = "sync:" + base::hex(account.address_id());
+    return *std::move(shown);
+}
+
+} // namespace keldo_cli::native_host

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "base/json.h"
+#include "keldo_cli/failure.h"
+#include "keldo_cli/home.h"
+#include "keldo_cli/proposals/store.h"
+#include "keldo_cli/scan.h"
+#include "keldo_wire/qr.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Signing by codes alone: the extension shows a request, and scans the phone's answer.
+namespace keldo_cli::native_host::qr_signing
+{
+
+using keldo_wire::qr::UrMessage;
+
+// What an extension asks for: a proposal with the digest that the user approved, or a PSBT or PCZT file.
+struct Prepare {
+    std::optional<std::string> proposal_id;
+    std::optional<std::string> expected_sha256;
+    std::optional<std::string> source_path;
+
+    static const base::json::Record record;
+};
+
+// A request whose codes are on the screen. The proposal that it came from is nobody else's until this is gone.
+class Session
+{
+public:
+    static Outcome<Session> prepare(const Home& home, const Prepare& asked, std::uint64_t now);
+
+    // What the extension gets to show.
+    const base::json::Value& offer() const { return *offer_; }
+
+    bool is_expired(std::uint64_t now) const { return now >= expires_at_; }
+    bool has_token(std::string_view token) const { return token == token_; }
+    Outcome<void> check(std::string_view token, std::uint64_t now) const;
+
+    // The answer, once all of it is there. Any that isn't this request's changes nothing.
+    Outcome<std::optional<UrMessage>> receive(std::string_view part);
+
+    // Records the answer, or returns the signed file.
+    Outcome<base::json::Value> finish(const Home& home, const UrMessage& answer) const;
+
+private:
+    Session(UrMessage request, std::uint64_t expires_at);
+
+    std::string token_;
+    UrMessage request_;
+    std::optional<proposals::QrClaim> claim_;
+    scan::Slot answer_;
+    scan::Budget budget_{"QR frame budget exhausted"};
+    std::uint64_t expires_at_; // seconds since 1970
+    base::json::Boxed offer_;
+};
+
+// The texts that make up a record, one for each fragment.
+Outcome<std::vector<std::string>> frames(keldo_wire::qr::UrType type, base::ByteView body);
+
+// Refuses a result that a browser wouldn't take.
+Outcome<void> check_output(const base::json::Value& result, std::string_view refusal);
+
+} // namespace keldo_cli::native_host::qr_signing

@@ -1,0 +1,255 @@
+#include "base/text.h"
+#include "keldo_cli/hypercore/operation.h"
+#include "keldo_wire/qr.h"
+#include "keldo_wire/urtypes/fields.h"
+#include "tests/keldo_cli/desk.h"
+#include "tests/keldo_hypercore/signers.h"
+
+#include <sstream>
+#include <thread>
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace test::hypercore;
+using keldo_wire::qr::UrType;
+using test::Finished;
+using test::Program;
+
+namespace
+{
+
+TEST(HyperCoreOperation, IsReadInBothForms)
+{
+    const std::string names = "`discover`, `import_account`, `accounts`, `create`, `list`, `show`, `prepare`, "
+                              "`import_response`, `scan_response`, `receive_response`, `ble_sign`, `submit`, "
+                              "`reconcile`";
+    const std::pair<std::string, std::string> refused[] = {
+        {R"("show")", R"(invalid type: string "show", expected internally tagged enum Operation)"},
+        {"{}", "missing field `op`"},
+        {"[]", "missing field `op`"},
+        {R"({"op":1})", "invalid type: integer `1`, expected variant identifier"},
+        {R"({"op":"Discover"})", "unknown variant `Discover`, expected one of " + names},
+        {R"({"op":"accounts","x":1})", "unknown field `x`, there are no fields"},
+        {R"({"op":"show","x":1})", "unknown field `x`, expected `id`"},
+        {R"({"op":"discover","x":1})", "unknown field `x`, expected `network` or `address`"},
+        {R"({"op":"discover","network":"main"})", "unknown variant `main`, expected `mainnet` or `testnet`"},
+        {R"({"op":"submit","id":"a","expectedCommitment":"b"})", "missing field `confirm`"},
+        {R"({"op":"submit","confirm":"true"})", R"(invalid type: string "true", expected a boolean)"},
+        {R"({"op":"create","requestJson":{}})", "invalid type: map, expected a string"},
+        {R"(["accounts",1])", "invalid length 1, expected 0 elements in sequence"},
+        {R"(["show","a","b"])", "invalid length 2, expected 1 element in sequence"},
+        {R"(["show"])", "invalid length 0, expected struct variant Operation::Show with 1 element"},
+        {R"(["ble_sign","a","b","c"])", "invalid length 3, expected struct variant Operation::BleSign with 4 elements"},
+    };
+    for (const auto& [text, refusal] : refused) {
+        const auto operation = keldo_cli::hypercore::read_operation(parsed(text));
+        ASSERT_FALSE(operation) << text;
+        EXPECT_EQ(operation.error().message(), refusal);
+    }
+    using keldo_cli::hypercore::Operation;
+    for (const auto* const text :
+         {R"({"id":"a","op":"prepare","signer":"b","path":"c","role":"member"})", R"(["prepare","a","b","c","member"])",
+          R"({"op":"prepare","id":"a","signer":"b","path":"c","role":{"member":{}}})"}) {
+        const auto operation = keldo_cli::hypercore::read_operation(parsed(text));
+        ASSERT_TRUE(operation) << operation.error().message();
+        const auto& prepare = std::get<Operation::Prepare>(*operation);
+        EXPECT_EQ(prepare.signer, "b");
+        EXPECT_EQ(prepare.role, Role::Member);
+    }
+}
+
+// The built program, which reaches an exchange on this machine through the real transfer program.
+struct HyperCoreCommand : testing::Test {
+    test::TemporaryFolder folder;
+    Program exchange{"/usr/bin/python3", {TEST_DATA "exchange.py", folder.path()}};
+    Program::Environment environment{
+        {"https_proxy", "http://127.0.0.1:" + exchange.value("port: ")},
+        {"CURL_CA_BUNDLE", folder / "ca.pem"},
+        {"no_proxy", ""},
+    };
+    std::vector<std::string> arguments{"hypercore", "--home", folder / "home", "--request", folder / "operation"};
+
+    HyperCoreCommand()
+    {
+        auto users = Value::array({address(1), address(2), address(3)});
+        answer_to("userToMultiSigSigners", Value{{"authorizedUsers", users}, {"threshold", 2}}.dump());
+    }
+
+    void answer_to(std::string_view question, std::string_view way) const { test::fill(folder / question, way); }
+
+    Finished run(const Value& operation) const
+    {
+        test::fill(folder / "operation", operation.dump());
+        return test::run("keldo-cli", arguments, "", environment);
+    }
+    Value result(const Value& operation) const
+    {
+        const auto finished = run(operation);
+        if (finished.status != 0)
+            throw std::runtime_error(finished.err);
+        return parsed(finished.out);
+    }
+
+    // The requests that reached the exchange.
+    std::vector<std::string> posts() const
+    {
+        std::istringstream lines(test::content(folder / "posts"));
+        std::vector<std::string> out;
+        for (std::string line; std::getline(lines, line);)
+            if (line.starts_with("api.hyperliquid.xyz/exchange "))
+                out.push_back(line);
+        return out;
+    }
+
+    Value create(const Request& asked) const
+    {
+        return result({{"op", "create"}, {"requestJson", asked.to_json()}, {"title", "Buy"}});
+    }
+
+    Request prepare(const std::string& id, const std::string& signer, std::string_view role) const
+    {
+        const auto prepared =
+            result({{"op", "prepare"}, {"id", id}, {"signer", signer}, {"path", "m/44'/60'/0'/0/0"}, {"role", role}});
+        return Request::from_json(prepared.at("requestJson").get<std::string>()).value();
+    }
+
+    void sign_as(const std::string& id, int signer, std::string_view role) const
+    {
+        const auto asked = prepare(id, address(signer), role);
+        result({{"op", "import_response"}, {"id", id}, {"responseJson", answer(asked, signer).to_json()}});
+    }
+
+    // The operation that submits a new action.
+    Value ready(std::uint64_t nonce) const
+    {
+        auto asked = request(Role::Member, parsed(order_text));
+        asked.nonce = nonce;
+        const auto proposal = create(asked);
+        const std::string id = proposal.at("id");
+        sign_as(id, 2, "member");
+        sign_as(id, 3, "member");
+        sign_as(id, 1, "leader");
+        return {{"op", "submit"}, {"id", id}, {"expectedCommitment", proposal.at("commitment")}, {"confirm", true}};
+    }
+};
+
+TEST_F(HyperCoreCommand, PostsAnActionOnceWhateverTheExchangeDoes)
+{
+    const std::string unknown = "HyperCore request failed. Submission unknown.";
+    struct Case {
+        std::string_view way, status;
+        std::string error;
+    };
+    const Case cases[] = {
+        {R"({"status":"ok","response":{"type":"order","data":{"statuses":[{"resting":{"oid":7}}]}}})", "submitted", ""},
+        {R"({"status":"err","response":"no"})", "rejected", ""},
+        {"drop", "uncertain", unknown},
+        {"redirect", "uncertain", unknown},
+        {"error", "uncertain", unknown},
+        {"endless", "uncertain", "HyperCore HTTP response unavailable or too large"},
+        {"no JSON", "uncertain", "invalid HyperCore HTTP JSON"},
+    };
+    std::size_t count = 0;
+    for (const auto& [way, status, error] : cases) {
+        SCOPED_TRACE(way);
+        answer_to("exchange", way);
+        const auto submit = ready(1'700'000'000'000 + count);
+        const auto proposal = result(submit);
+        EXPECT_EQ(proposal.at("status"), status);
+        EXPECT_EQ(proposal.at("submission").value("error", ""), error);
+        EXPECT_EQ(run(submit).err,
+                  "Error: proposal not ready; submitted/uncertain actions cannot be retried automatically\n");
+        EXPECT_EQ(posts().size(), ++count);
+    }
+}
+
+TEST_F(HyperCoreCommand, LeavesAnActionUncertainWhenItIsKilledWhilePosting)
+{
+    answer_to("exchange", "stall");
+    const auto submit = ready(1'700'000'000'000);
+    test::fill(folder / "operation", submit.dump());
+    {
+        const Program submitting("keldo-cli", arguments, environment);
+        while (posts().empty())
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_EQ(run(submit).status, 1);
+    EXPECT_EQ(result({{"op", "show"}, {"id", submit.at("id")}}).at("status"), "uncertain");
+    EXPECT_EQ(posts().size(), 1);
+}
+
+TEST_F(HyperCoreCommand, StaysReadyWhenNothingWasSent)
+{
+    const auto submit = ready(1'700'000'000'000);
+    // The members are asked for first, so the connection has to fail between the two.
+    answer_to("exchange", "{}");
+    answer_to("userToMultiSigSigners", "drop");
+    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Submission unknown.\n");
+    environment[0].second = "http://127.0.0.1:1";
+    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n");
+    EXPECT_EQ(result({{"op", "show"}, {"id", submit.at("id")}}).at("status"), "ready");
+    EXPECT_TRUE(posts().empty());
+}
+
+// The code in which a phone shows its answer.
+std::string code(const SignedResponse& response)
+{
+    const auto body = keldo_wire::urtypes::Writer().put(1, 1U).put(2, response.to_json()).encode();
+    return keldo_wire::qr::encode_single(UrType::KeldoHypercoreSignature, body).value();
+}
+
+TEST_F(HyperCoreCommand, FindsTheAnswerAmongOthers)
+{
+    const std::string id = create(request(Role::Member, parsed(order_text))).at("id");
+    const auto older = code(answer(prepare(id, address(2), "member"), 2));
+    const auto second = prepare(id, address(2), "member"), third = prepare(id, address(3), "member");
+    const auto scan = [&](const std::string& frame) {
+        return result({{"op", "scan_response"}, {"id", id}, {"requestId", second.request_id}, {"frame", frame}});
+    };
+    EXPECT_EQ(scan(older).dump(), R"({"status":"incomplete","error":"invalid HyperCore request: response does not )"
+                                  R"(bind this request/signer"})");
+    const auto scanned = scan(base::uppercase(code(answer(second, 2))));
+    EXPECT_EQ(scanned.at("status"), "complete");
+    EXPECT_EQ(scanned.at("proposal").at("status"), "collecting");
+
+    test::fill(folder / "codes", older + '\n' + code(answer(third, 3)) + '\n');
+    test::fill(folder / "companion", "#!/bin/sh\ncat " + (folder / "codes").string() + "\nexec sleep 60\n", 0700);
+    environment.emplace_back("KELDO_MAC_HELPER", folder / "companion");
+    EXPECT_EQ(result({{"op", "receive_response"}, {"id", id}, {"requestId", third.request_id}}).at("status"), "quorum");
+}
+
+TEST_F(HyperCoreCommand, AsksThePairedPhoneOverBluetooth)
+{
+    test::Desk desk;
+    ASSERT_EQ(desk.pair({"--name", "alice"}).status, 0);
+    arguments[2] = desk.home();
+    environment.emplace_back("KELDO_MAC_HELPER", desk.companion());
+    answer_to("userToMultiSigSigners", "null");
+
+    auto asked =
+        request(Role::Conversion, {{"type", "convertToMultiSigUser"},
+                                   {"signers", Value{{"authorizedUsers", {address(2)}}, {"threshold", 1}}.dump()},
+                                   {"nonce", 1'700'000'000'000}});
+    asked.signer = "0x9858effd232b4033e47d90003d41ec34ecaeda94"; // the phone's first account
+    const std::string id = create(asked).at("id");
+    const auto prepared = prepare(id, asked.signer, "conversion");
+    Value sign{{"op", "ble_sign"}, {"id", id}, {"requestId", prepared.request_id}, {"peer", "alice"}};
+    const std::pair<Value, std::string> refused[] = {
+        {{{"peer", ""}}, "invalid peer"},
+        {{{"peer", "a\tb"}}, "invalid peer"},
+        {{{"peer", std::string(257, 'a')}}, "invalid peer"},
+        {{{"device", "0123456789ab"}}, "device must be a peripheral UUID"},
+        {{{"requestId", "x"}}, "unknown signing request"},
+    };
+    for (const auto& [change, refusal] : refused) {
+        auto changed = sign;
+        changed.update(change);
+        EXPECT_EQ(run(changed).err, "Error: " + refusal + '\n');
+    }
+    sign["device"] = "01234567-89AB-cdef-0123-456789abcdef";
+    EXPECT_EQ(result(sign).at("status"), "ready");
+}
+
+} // namespace
