@@ -59,6 +59,8 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         {"Ethereum, EIP-1559", "\x82\x30\x39\x80", "\x82\x30\x40\x80", "Ethereum signer mismatch"},
         {"Ethereum, EIP-1559", signer, stranger, "Ethereum signer mismatch"},
         {"Ethereum, legacy", "\x82\x30\x39\x80", "\x82\x30\x40\x80", "Ethereum signer mismatch"},
+        {"Ethereum, typed data", "-17", "-18", "Ethereum signer mismatch"},
+        {"Ethereum, typed data", "-17", "-x8", "malformed payload: message.change does not fit int256"},
         {"Solana", "nobody", "no body", "signature does not verify"},
         {"Solana", "\xf0\x36\x27\x62", "\xf0\x36\x27\x63", "signature does not verify"},
         {"NEAR, a message", "hello", "help!", "signature does not verify"},
@@ -77,6 +79,29 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         EXPECT_EQ(refusal(check_response(with(request, piece, other), answer)), "protocol: " + std::string(text))
             << name << ": " << piece;
     }
+}
+
+TEST(Binding, TakesCodesOnlyWhereTheRequestAloneTellsWhoseAnswerIsRight)
+{
+    const std::string none = "protocol: request has no supported bound QR response";
+    const auto all = exchanges();
+    for (const auto& [name, request, answer] : all) {
+        const bool by_qr = !name.starts_with("NEAR") && name != "Tron";
+        EXPECT_EQ(refusal(check_qr_request(request)), by_qr ? "" : none) << name;
+        EXPECT_EQ(refusal(check_qr_response(request, answer)), by_qr ? "" : none) << name;
+    }
+    const auto& [_, request, answer] = *std::ranges::find(all, "Ethereum, EIP-1559", &Exchange::name);
+    EXPECT_EQ(refusal(check_qr_response(with(request, "\x82\x30\x39\x80", "\x82\x30\x40\x80"), answer)),
+              "protocol: Ethereum QR signer mismatch");
+
+    for (const std::string type : {"eth-sign-request", "sol-sign-request", "cosmos-sign-request", "sui-sign-request"}) {
+        const auto body = test::data("../../keldo_wire/data/records/" + type + ".least");
+        EXPECT_EQ(refusal(check_qr_request({*UrType::from_str(type), base::copy(base::bytes_of(body))})),
+                  "protocol: QR request requires a request ID");
+    }
+    keldo_wire::entropy::OsEntropy entropy;
+    EXPECT_EQ(refusal(check_qr_request(build_request(test::unhex("02c0"), {.chain_id = 1}, entropy).value())),
+              "protocol: Ethereum QR signing requires an original signer address");
 }
 
 // Whole transactions, each with the answer of an honest or a dishonest signer.

@@ -62,6 +62,8 @@ Result<void> check_signature(const SignerRule& rule, const Message& message, con
 
 Result<void> check_signatures(const SigningType& type, const Asked& asked, const Signatures& answer, Road road)
 {
+    if (asked.unreadable)
+        return refuse(asked.unbound);
     if (asked.request_id && answer.request_id != asked.request_id)
         return refuse("response request id does not match");
     if (answer.signatures.size() != asked.messages.size())
@@ -130,10 +132,9 @@ Result<void> check_response(const UrMessage& request, const UrMessage& response)
 Result<void> check_request(const UrMessage& request)
 {
     TRY(validate_request(request.type, request.body));
-    const auto& type = *signing_type(request.type);
-    const auto unbound = type.compare == nullptr ? std::string() : TRY(type.read(request.body)).unbound;
-    if (!unbound.empty())
-        return std::unexpected(error::Payload{unbound});
+    const auto asked = TRY(signing_type(request.type)->read(request.body));
+    if (asked.unreadable)
+        return std::unexpected(error::Payload{asked.unbound});
     return {};
 }
 

@@ -1,10 +1,12 @@
 #include "keldo_cli/payload/signing_type.h"
 
-#include "base/bech32.h"
 #include "base/text.h"
 #include "keldo_cli/payload/pczt/binding.h"
 #include "keldo_cli/payload/psbt/binding.h"
 #include "keldo_cli/payload/psbt/document.h"
+#include "keldo_decode/cosmos.h"
+#include "keldo_decode/review/store.h"
+#include "keldo_decode/sui.h"
 #include "keldo_wire/hypercore.h"
 #include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
@@ -30,28 +32,51 @@ using keldo_keys::Scheme;
 
 // What each record asks for.
 
+// What the phone signs for an Ethereum request, as the review reads it.
+keldo_decode::Result<base::Digest> eth_digest(const urtypes::EthSignRequest& request)
+{
+    const auto path = request.derivation_path.to_string();
+    const keldo_decode::review::Request asked{.payload = request.sign_data,
+                                              .account = {path},
+                                              .chain_id = request.chain_id.value_or(1),
+                                              .is_typed = request.data_type == urtypes::EthDataType::TypedTransaction};
+    keldo_decode::review::ReviewStore store(60);
+    const auto id = TRY(request.data_type == urtypes::EthDataType::TypedData ? store.decode_eip712(asked, 0)
+                                                                             : store.decode_ethereum_request(asked, 0));
+    return store.take(id, 0).value().digest();
+}
+
 Asked asked(urtypes::EthSignRequest&& request)
 {
     using urtypes::EthDataType;
     constexpr std::uint64_t last_legacy_chain = 109; // beyond it, the signature's last number doesn't fit its byte
-    Asked out{.request_id = request.request_id};
     const auto chain_id = request.chain_id.value_or(1);
+    Asked out{.request_id = request.request_id};
+    out.recovery_base = std::uint8_t{0};
+    if (request.data_type == EthDataType::TypedData)
+        out.recovery_base = std::uint8_t{27};
+    if (request.data_type == EthDataType::LegacyTransaction)
+        out.recovery_base = static_cast<std::uint8_t>(2 * chain_id + 35);
+
     if (!request.address)
         out.unbound = "Ethereum QR signing requires an original signer address";
     else if (request.data_type == EthDataType::Reserved)
         out.unbound = "personal message QR signing is unavailable";
-    else if (request.data_type == EthDataType::TypedData)
-        out.unbound = "typed data can't be checked by this build yet";
     else if (request.data_type == EthDataType::LegacyTransaction && chain_id > last_legacy_chain)
         out.unbound = "number too large to fit in target type";
-
     auto& message = out.messages.emplace_back(base::copy(base::keccak256(request.sign_data)));
-    if (out.unbound.empty())
-        message.signers.push_back(base::copy(*request.address));
-    out.recovery_base = request.data_type == EthDataType::LegacyTransaction
-                            ? static_cast<std::uint8_t>(2 * chain_id + 35)
-                        : request.data_type == EthDataType::TypedData ? std::uint8_t{27}
-                                                                      : std::uint8_t{0};
+    if (!out.unbound.empty())
+        return out;
+
+    message.signers.push_back(base::copy(*request.address));
+    const auto digest = eth_digest(request);
+    if (digest) {
+        message.bytes = base::copy(*digest);
+    } else {
+        out.unbound = digest.error().message();
+        // Of a transaction that the review doesn't know, the signed form is known all the same.
+        out.unreadable = request.data_type == EthDataType::TypedData;
+    }
     return out;
 }
 
@@ -164,13 +189,13 @@ keldo_wire::Result<Asked> read_psbt(ByteView body)
 {
     const auto bytes = TRY(urtypes::psbt_from_ur(Type, body));
     const auto document = psbt::Document::read(bytes);
-    return Asked{.unbound = std::string(document ? "" : document.error())};
+    return Asked{.unbound = std::string(document ? "" : document.error()), .unreadable = !document};
 }
 
 keldo_wire::Result<Asked> read_pczt(ByteView body)
 {
     const auto complete = pczt::check_request(TRY(urtypes::ZcashPczt::from_cbor(body)).pczt);
-    return Asked{.unbound = complete ? "" : complete.error()};
+    return Asked{.unbound = complete ? "" : complete.error(), .unreadable = !complete};
 }
 
 keldo_wire::Result<Asked> read_hypercore(ByteView body)
@@ -195,18 +220,19 @@ bool has_tron_address(ByteView key, ByteView address)
 
 bool has_cosmos_address(ByteView key, ByteView address)
 {
+    namespace cosmos = keldo_decode::cosmos;
     const auto text = base::text_of(address);
-    const auto hash =
-        key.size() == keldo_keys::ml_dsa_65_key_size ? base::to_array<20>(base::sha256(key)) : base::hash160(key);
-    const std::string prefix(text.substr(0, text.rfind('1')));
-    return text == base::bech32({prefix, base::to_five_bits(hash), base::Bech32Checksum::Bech32});
+    const auto prefix = text.substr(0, text.rfind('1'));
+    const auto classical = base::exact<33>(key);
+    return text == (classical ? cosmos::secp256k1_address(prefix, *classical) : cosmos::ml_dsa65_address(prefix, key));
 }
 
 bool has_sui_address(ByteView key, ByteView address)
 {
-    base::Bytes input{static_cast<std::uint8_t>(key.size() == 32 ? 0 : 2)};
-    base::append(input, key);
-    return base::equal(base::blake2b(32, {}, input), address);
+    namespace sui = keldo_decode::sui;
+    const auto ed25519 = base::exact<32>(key);
+    const auto own = ed25519 ? sui::address(*ed25519) : sui::address_p256(key);
+    return own && base::equal(*own, address);
 }
 
 // Readers of the answers' records.

@@ -29,7 +29,8 @@ struct Asked {
     std::optional<keldo_wire::urtypes::RequestId> request_id = {};
     std::vector<Message> messages = {}; // one signature over each; none where the answer is a whole document
     std::optional<std::uint8_t> recovery_base = {}; // from where a signature's last number counts: without it, 0 or 27
-    std::string unbound = {};                       // why an answer couldn't be tied to this request, if it couldn't
+    std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request
+    bool unreadable = false;  // then none could, on any road
 };
 
 // How a signature that comes apart from what it signs tells whose it is.
