@@ -1,5 +1,6 @@
 #include "quorvant_solana/instructions.h"
 
+#include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/tokens.h"
 #include "trenvik/parser.h"
@@ -10,6 +11,7 @@
 #include <utility>
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace quorvant_solana
 {
@@ -69,6 +71,22 @@ private:
 // Instructions that carry others deeper than this are shown without them.
 constexpr std::size_t max_depth = 3;
 
+// The chain takes a transaction of 1232 bytes. Far above that, instructions aren't put into words, because a few bytes
+// of them can mean many rows.
+constexpr std::size_t max_size_in_words = 65'536;
+
+Shown in_short(const Instruction& instruction, base::ByteView accounts)
+{
+    Shown shown{"Not decoded: too large for the chain"};
+    shown.is_undecoded = true;
+    shown.fallback_text = shown.title;
+    shown.expanded.reserve(3);
+    shown.expanded.push_back(create_text_field("Program ID", instruction.program.text));
+    shown.expanded.push_back(create_text_field("Accounts by Index", fmt::format("{}", fmt::join(accounts, ", "))));
+    shown.expanded.push_back(create_text_field("Instruction Data", base::hex(instruction.data)));
+    return shown;
+}
+
 } // namespace
 
 Instructions::Instructions(const trenvik::Message& message) : compiled_(message.instructions)
@@ -121,12 +139,14 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, const C
     Instructions instructions(message);
     SummaryAccumulator accumulator;
     DecodedInstructions decoded;
+    decoded.fields.reserve(instructions.size());
+    const bool is_too_large = write(message).size() > max_size_in_words;
     for (std::size_t i = 0; i < instructions.size(); ++i) {
         auto instruction = instructions[i];
         instruction.idls = &idls;
         if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
             instruction.confidential_transfer_hint = hint->second;
-        auto shown = show(instruction);
+        auto shown = is_too_large ? in_short(instruction, message.instructions[i].accounts) : show(instruction);
         accumulator.add(shown);
         decoded.fields.push_back(frame(instruction, std::move(shown)));
     }

@@ -6,6 +6,7 @@
 #include "quorvant_solana/programs.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include <fmt/format.h>
@@ -34,12 +35,13 @@ std::string list_accounts(const Instruction& instruction)
 {
     if (instruction.accounts.empty())
         return "(none)";
+    std::size_t size = 0;
+    for (const auto& account : instruction.accounts)
+        size += account.text.size() + std::size("\n255: ");
     std::string lines;
+    lines.reserve(size);
     for (std::size_t i = 0; i < instruction.accounts.size(); ++i)
-        lines.append(i == 0 ? "" : "\n")
-            .append(std::to_string(i + 1))
-            .append(": ")
-            .append(instruction.accounts[i].text);
+        fmt::format_to(std::back_inserter(lines), "{}{}: {}", i == 0 ? "" : "\n", i + 1, instruction.accounts[i].text);
     return lines;
 }
 

@@ -82,6 +82,56 @@ TEST(SolanaConverter, ShowsAnUnknownProgramByTheCallersDocument)
                       outline(convert(transactions()["unknown_program"].get<std::string>(), options)));
 }
 
+// A transaction of a compute-unit price, one instruction that sums it up, and as many others.
+std::string summary(const std::string& instruction_name, std::initializer_list<std::string_view> budget)
+{
+    const auto calls = nlohmann::json::parse(test::data("instructions.json"));
+    const auto& call = calls[instruction_name];
+    trenvik::Message message;
+    const auto add = [&](std::string_view address) {
+        message.account_keys.push_back(*trenvik::parse_address(address));
+        return static_cast<std::uint8_t>(message.account_keys.size() - 1);
+    };
+    add(calls["signer"].get<std::string>());
+    const auto compute_budget = add("ComputeBudget111111111111111111111111111111");
+    message.header = {1, 0, 1};
+    for (const auto data : budget)
+        message.instructions.push_back({compute_budget, {}, test::unhex(data)});
+    trenvik::CompiledInstruction instruction{0, {}, test::unhex(call["data"].get<std::string>())};
+    for (const auto& account : call["accounts"])
+        instruction.accounts.push_back(add(account.get<std::string>()));
+    instruction.program_index = add(call["program"].get<std::string>());
+    message.instructions.push_back(instruction);
+
+    const auto payload = convert(base::hex(write(trenvik::Transaction{{}, message})));
+    std::string text = payload.title;
+    for (const auto& field : payload.fields) {
+        if (field.common.label != "Accounts" && field.common.label != "Network")
+            text += "\n" + field.common.label;
+        if (field.common.label.find("fee") != std::string::npos)
+            text += ": " + field.common.fallback_text;
+    }
+    return text;
+}
+
+TEST(SolanaConverter, SumsUpWhatOneInstructionDoes)
+{
+    const std::string price = "031027000000000000"; // 10,000 millionths of a lamport a unit
+    const std::string rows = "\nFrom\nProgram\nAmount\nRecipient\nInstruction\nReceive";
+    EXPECT_EQ(summary("jupiter_lend_deposit", {price}),
+              "Supply USDC to Jupiter Lend" + rows +
+                  "\nMaximum priority fee: 0.000014 SOL\nInstruction 1\nInstruction 2");
+    // No limit lets a transaction do more than the chain allows.
+    EXPECT_EQ(summary("jupiter_lend_deposit", {"02ffffffff", price}),
+              "Supply USDC to Jupiter Lend" + rows +
+                  "\nPriority fee: 0.000014 SOL\nInstruction 1\nInstruction 2\nInstruction 3");
+    // Nothing is summed up when the budget is set twice, or when the instruction has no words for it.
+    EXPECT_EQ(summary("jupiter_lend_deposit", {price, price}),
+              "Solana Transaction\nMaximum priority fee: 0.000014 SOL\nInstruction 1\nInstruction 2\nInstruction 3");
+    EXPECT_EQ(summary("drift_deposit", {"0201000000", "030100000000000000"}),
+              "Solana Transaction\nPriority fee: 0.000000001 SOL\nInstruction 1\nInstruction 2\nInstruction 3");
+}
+
 TEST(SolanaConverter, WritesWhatMachinesRead)
 {
     quorvant::SolanaMetadata metadata;
