@@ -127,7 +127,7 @@ private:
             return ptb::missing(fmt::format("{} not found", row.parameter));
         TRY(ptb::ensure_unmodified_before(
             context_.block, argument, context_.command_index, row.parameter,
-            [](const auto& call) { return ptb::is_balance_or_coin_call(call) || find_call(call) != nullptr; }));
+            [](const auto& call) { return ptb::is_balance_or_coin_call(call) || find_call(call).has_value(); }));
         return found;
     }
 

@@ -36,6 +36,8 @@ constexpr std::array<std::string_view, std::variant_size_v<TransactionKind>> tit
     "Programmable Transaction",
 };
 
+constexpr std::string_view kind_names[] = {"Dex", "Lending", "StakingPools", "Payments", "Bridge"};
+
 std::unexpected<quorvant::QuorvantError> refuse(std::string text)
 {
     return std::unexpected(
@@ -138,15 +140,21 @@ private:
 
     void show_call(const VisualizerContext& context, const SuiProgrammableMoveCall& call)
     {
-        const auto* known = find_call(call);
-        if (known == nullptr)
+        const auto found = find_call(call);
+        if (!found)
             return;
+        const auto& [protocol, known] = *found;
+        base::log::write(base::log::Level::Debug,
+                         fmt::format("Handling command Some(\"{}\") with visualizer {}(\"{}\")",
+                                     to_string(block_.commands()[context.command_index]), kind_names[static_cast<std::size_t>(protocol.kind)],
+                                     protocol.name));
         covered_[context.command_index] = true;
-        const auto* card = std::get_if<CallCard>(&known->shown);
+        const auto* card = std::get_if<CallCard>(&known.shown);
         auto result =
-            card != nullptr ? quorvant_sui::show(context, call, *card) : std::get<Show*>(known->shown)(context, call);
+            card != nullptr ? quorvant_sui::show(context, call, *card) : std::get<Show*>(known.shown)(context, call);
         if (!result) {
-            calls.push_back(unresolved(full_name(call), result.error().message()));
+            const auto label = fmt::format("{} {}::{}", protocol.name, known.module, known.function);
+            calls.push_back(unresolved(label, result.error().message()));
             return;
         }
         ++results_;

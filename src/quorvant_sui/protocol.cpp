@@ -13,7 +13,7 @@ constexpr const Protocol* known_protocols[] = {
 
 } // namespace
 
-const KnownCall* find_call(const SuiProgrammableMoveCall& call)
+std::optional<FoundCall> find_call(const SuiProgrammableMoveCall& call)
 {
     for (const auto* protocol : known_protocols) {
         if (std::ranges::find(protocol->packages, call.package) == protocol->packages.end())
@@ -21,9 +21,10 @@ const KnownCall* find_call(const SuiProgrammableMoveCall& call)
         const auto known = std::ranges::find_if(protocol->calls, [&](const KnownCall& candidate) {
             return candidate.module == call.module.text && candidate.function == call.function.text;
         });
-        return known == protocol->calls.end() ? nullptr : &*known;
+        if (known != protocol->calls.end())
+            return FoundCall{*protocol, *known};
     }
-    return nullptr;
+    return std::nullopt;
 }
 
 } // namespace quorvant_sui

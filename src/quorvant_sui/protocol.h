@@ -29,7 +29,11 @@ struct Protocol {
     std::span<const KnownCall> calls;
 };
 
-const KnownCall* find_call(const SuiProgrammableMoveCall& call);
+struct FoundCall {
+    const Protocol& protocol;
+    const KnownCall& call;
+};
+std::optional<FoundCall> find_call(const SuiProgrammableMoveCall& call);
 
 } // namespace quorvant_sui
 

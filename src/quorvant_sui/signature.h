@@ -50,6 +50,21 @@ struct Flagged {
     void write(base::packed::Writer& writer) const { writer.put(Flag).put(content); }
 };
 
+// A list that has always the same length.
+template<class T, std::size_t N>
+struct Exactly {
+    std::vector<T> items;
+
+    static base::packed::Result<Exactly> read(base::packed::Reader& reader)
+    {
+        Exactly list{TRY(reader.read<std::vector<T>>())};
+        if (list.items.size() != N)
+            return std::unexpected("a list has another length");
+        return list;
+    }
+    void write(base::packed::Writer& writer) const { writer.put(items); }
+};
+
 // An account behind a login elsewhere: a proof that its token was seen, and the key that it stands for.
 struct ZkLoginSignature {
     struct Number { // decimal, below 2^256
@@ -72,9 +87,9 @@ struct ZkLoginSignature {
         void write(base::packed::Writer& writer) const { writer.put(text); }
     };
 
-    std::vector<Number> a;
-    std::vector<std::vector<Number>> b;
-    std::vector<Number> c;
+    Exactly<Number, 3> a;
+    Exactly<Exactly<Number, 2>, 3> b;
+    Exactly<Number, 3> c;
     Claim issuer;
     Header header;
     Number address_seed;

@@ -401,4 +401,38 @@ await add('hashi_cancellation_with_two_consumers', (tx) => {
     sendBalance(tx, HBTC, balance, EVE);
 });
 
+// What the SDK's builder doesn't make: each kind of input, command, type and expiration.
+const reference = { objectId: fill('cc'), version: 3, digest: DIGEST };
+const balance = (type, withdrawFrom) =>
+    ({ FundsWithdrawal: { reservation: { MaxAmountU64: 1000 }, typeArg: { Balance: type }, withdrawFrom } });
+const inputs = [
+    { Pure: { bytes: [1, 2, 3] } },
+    { Object: { ImmOrOwnedObject: reference } },
+    { Object: { SharedObject: { objectId: fill('cd'), initialSharedVersion: 3, mutable: false } } },
+    { Object: { Receiving: reference } },
+    balance(SUI, { Sender: true }),
+    balance(COIN, { Sponsor: true }),
+];
+const types = ['bool', 'u8', 'u16', 'u32', 'u64', 'u128', 'u256', 'address', 'signer', 'vector<vector<u8>>',
+               '0x2::table::Table<address, vector<0x2::coin::Coin<0x2::sui::SUI>>>'];
+const commands = [
+    { MoveCall: { package: fill('12'), module: 'all', function: '_types', typeArguments: types,
+                  arguments: [{ GasCoin: true }, ...inputs.map((_, i) => ({ Input: i })), { Result: 7 }, { NestedResult: [8, 9] }] } },
+    { MakeMoveVec: { type: null, elements: [{ Input: 1 }] } },
+    { MakeMoveVec: { type: 'u8', elements: [] } },
+    { Publish: { modules: [[1, 2, 3], []], dependencies: ['0x1', '0x2'] } },
+    { Upgrade: { modules: [[1]], dependencies: ['0x2'], package: fill('12'), ticket: { Result: 0 } } },
+    { MergeCoins: { destination: { Input: 1 }, sources: [{ GasCoin: true }] } },
+];
+function addRaw(name, program, expiration = { None: true }) {
+    const gasData = { payment: [reference], owner: ALICE, price: 1000, budget: 5000000 };
+    const data = { V1: { kind: { ProgrammableTransaction: program }, sender: ALICE, gasData, expiration } };
+    encoded[name] = toHex(bcs.TransactionData.serialize(data).toBytes());
+}
+const during = { minEpoch: 5, maxEpoch: null, minTimestamp: null, maxTimestamp: 7, chain: DIGEST, nonce: 9 };
+addRaw('everything', { inputs, commands });
+addRaw('valid_during', { inputs, commands: commands.slice(1, 4) }, { ValidDuring: during });
+addRaw('validity', { inputs: [], commands: [] }, { Validity: { ...during, allowedProposers: { epoch: 5, proposers: [1, 3] } } });
+addRaw('allowance', { inputs: [balance(SUI, { SenderAllowance: { funder: BOB, allowance: fill('ab') } })], commands: [] });
+
 process.stdout.write(JSON.stringify(encoded, null, 1) + '\n');
