@@ -89,6 +89,11 @@ Result<void> check_intent(const Value& given, const Intent& intent, std::string_
     return check_notification(given, intent, name);
 }
 
+bool is_signing_key(const PublicKey& key, const Signer& signer)
+{
+    return signer.is_implicit && key.text() == signer.key;
+}
+
 // What is worth saying about one intent.
 void analyze_intent(const Intent& intent, std::string_view prefix, const Signer& signer, Analysis& analysis)
 {
@@ -100,7 +105,7 @@ void analyze_intent(const Intent& intent, std::string_view prefix, const Signer&
     if (kind == "add_public_key")
         analysis.danger(
             fmt::format("Adds key {}: permanent control of the whole intents balance until removed.", key->text()));
-    else if (key != nullptr && signer.is_implicit && key->text() == signer.key)
+    else if (key != nullptr && is_signing_key(*key, signer))
         analysis.danger(fmt::format(
             "Removes {}, the signing key, from its own implicit account. Can lock the account out.", key->text()));
     else if (key != nullptr)
@@ -123,9 +128,7 @@ void analyze_intent(const Intent& intent, std::string_view prefix, const Signer&
     if (const auto* gas = intent.find<U128>("min_gas"))
         row("Min gas",
             fmt::format("{} gas ({} Tgas)", base::decimal(*gas), quorvant_intents::tokens::format_units(*gas, 12)));
-    // Whoever is called with a message does something that isn't known here.
-    if (intent.find<std::string>("msg") != nullptr)
-        analysis.rows.lower_to(Completeness::Partial);
+    analysis.rows.lower_to(concern(intent, signer));
 }
 
 } // namespace
@@ -172,13 +175,22 @@ Result<void> check_declared_keys(const Value& message, const std::vector<Intent>
 
 void Analysis::danger(std::string text)
 {
-    rows.gap("Danger", text, Completeness::Undecoded);
+    rows.gap("Danger", text);
     flags.push_back({std::move(text), FlagLevel::Danger});
 }
 
 void Analysis::warning(std::string text)
 {
     flags.push_back({std::move(text), FlagLevel::Warning});
+}
+
+Completeness concern(const Intent& intent, const Signer& signer)
+{
+    const auto* key = intent.find<PublicKey>("public_key");
+    if (key != nullptr && (intent.kind->name == "add_public_key" || is_signing_key(*key, signer)))
+        return Completeness::Undecoded;
+    // Whoever is called with a message does something that isn't known here.
+    return intent.find<std::string>("msg") != nullptr ? Completeness::Partial : Completeness::Complete;
 }
 
 Analysis analyze(const std::vector<Intent>& intents, const Signer& signer)

@@ -40,6 +40,9 @@ struct Signer {
     bool is_implicit;
 };
 
+// How much of what an intent does can't be told, or should stop whoever signs it.
+review::Completeness concern(const Intent& intent, const Signer& signer);
+
 Analysis analyze(const std::vector<Intent>& intents, const Signer& signer);
 
 // What kind of nonce it is, and until when it can be used.

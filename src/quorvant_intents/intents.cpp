@@ -3,7 +3,6 @@
 #include "quorvant_intents/strict.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include <fmt/format.h>
 
@@ -17,12 +16,11 @@ using ErrorKind = NearIntentsError::Kind;
 // The gas of a transaction pays for fewer checks of signatures than that.
 constexpr std::size_t max_signed_payloads = 2048;
 
-template<class T>
-Result<T> rendered(quorvant::Result<T>&& fields)
+Result<void> checked(quorvant::Result<void>&& rendered)
 {
-    if (fields)
-        return *std::move(fields);
-    auto& error = fields.error();
+    if (rendered)
+        return {};
+    auto& error = rendered.error();
     if (error.kind == quorvant::QuorvantError::Kind::ValidationError)
         return std::unexpected(NearIntentsError{ErrorKind::Refused, std::move(error.text)});
     return std::unexpected(NearIntentsError{ErrorKind::RenderFailed, error.message()});
@@ -57,7 +55,8 @@ Result<RenderedIntents> try_render_single_intent(std::string_view json, const to
 Result<RenderedIntents> render_message(const DefusePayload& message, const tokens::Registry& registry,
                                        SettlementNetwork network)
 {
-    auto fields = TRY(rendered(render::render_single(message, registry, network)));
+    render::Fields fields;
+    TRY(checked(render::render_single(message, registry, network, fields)));
     return RenderedIntents{render::title_for_intents(message.content.intents), std::move(fields)};
 }
 
@@ -74,8 +73,7 @@ Result<render::Fields> try_decode_execute_intents(base::ByteView args, const tok
                                                              payloads.size(), max_signed_payloads)});
     render::Fields fields;
     for (std::size_t i = 0; i < payloads.size(); ++i)
-        std::ranges::move(TRY(rendered(render::section(i + 1, payloads.size(), payloads[i], registry, network))),
-                          std::back_inserter(fields));
+        TRY(checked(render::section(i + 1, payloads.size(), payloads[i], registry, network, fields)));
     return fields;
 }
 

@@ -43,15 +43,18 @@ std::string present_value(std::string_view text)
 class Rows
 {
 public:
-    Rows(const Intent& intent, const tokens::Registry& registry) : intent_(intent), registry_(registry) {}
+    Rows(const Intent& intent, const tokens::Registry& registry, Fields& fields)
+        : intent_(intent), registry_(registry), fields_(fields)
+    {
+    }
 
-    Result<Fields> render() &&
+    Result<void> render()
     {
         TRY(check());
         const auto keys = intent_.kind->used_keys();
         for (std::size_t i = 0; i < keys.size(); ++i)
             std::visit([&](const auto& value) { show(keys[i], value); }, intent_.values[i]);
-        return std::move(fields_);
+        return {};
     }
 
 private:
@@ -153,7 +156,7 @@ private:
 
     const Intent& intent_;
     const tokens::Registry& registry_;
-    Fields fields_;
+    Fields& fields_;
 };
 
 // Whether an account's name is made of a key's digits, so that it can be told here which key that is.
@@ -212,7 +215,8 @@ std::string title_for_intents(const std::vector<Intent>& intents)
     return intents.size() == 1 ? fmt::format("NEAR Intent: {}", intents.front().kind->title) : "NEAR Intent";
 }
 
-Result<Fields> render_single(const DefusePayload& message, const tokens::Registry& registry, SettlementNetwork network)
+Result<void> render_single(const DefusePayload& message, const tokens::Registry& registry, SettlementNetwork network,
+                           Fields& fields)
 {
     const auto& [signer, deadline, intents] = message.content;
     for (const auto& [role, account] :
@@ -220,10 +224,10 @@ Result<Fields> render_single(const DefusePayload& message, const tokens::Registr
         if (auto mismatch = network::account_network_mismatch(role, account->text, network))
             return refuse_content(*std::move(mismatch));
 
-    Fields fields{create_text_field("Signer", signer.text),
-                  create_text_field("Verifying Contract", message.verifying_contract.text),
-                  create_text_field("Deadline", deadline.text()),
-                  create_text_field("Nonce", base::prefixed_hex(message.nonce.bytes))};
+    fields.push_back(create_text_field("Signer", signer.text));
+    fields.push_back(create_text_field("Verifying Contract", message.verifying_contract.text));
+    fields.push_back(create_text_field("Deadline", deadline.text()));
+    fields.push_back(create_text_field("Nonce", base::prefixed_hex(message.nonce.bytes)));
     if (Timestamp::now() > deadline)
         fields.push_back(diagnostic("deadline", "deadline has passed; the intents would be rejected"));
     if (intents.empty())
@@ -235,7 +239,7 @@ Result<Fields> render_single(const DefusePayload& message, const tokens::Registr
         fields.push_back(create_text_field(
             "Intent", intents.size() == 1 ? std::string(kind.title)
                                           : fmt::format("{} of {}: {}", i + 1, intents.size(), kind.title)));
-        std::ranges::move(TRY(Rows(intent, registry).render()), std::back_inserter(fields));
+        TRY(Rows(intent, registry, fields).render());
         if (!kind.warning.empty())
             fields.push_back(diagnostic("account-control", kind.warning));
         const auto* receiver = intent.find<AccountId>("receiver_id");
@@ -243,26 +247,25 @@ Result<Fields> render_single(const DefusePayload& message, const tokens::Registr
             fields.push_back(diagnostic(
                 "self-transfer", "the recipient is the signer's own account; the contract rejects a transfer to self"));
     }
-    return fields;
+    return {};
 }
 
-Result<Fields> section(std::size_t position, std::size_t count, const SignedPayload& payload,
-                       const tokens::Registry& registry, SettlementNetwork network)
+Result<void> section(std::size_t position, std::size_t count, const SignedPayload& payload,
+                     const tokens::Registry& registry, SettlementNetwork network, Fields& fields)
 {
     const auto extracted = verify::verify_and_extract(payload);
-    Fields fields{create_text_field("Signed Intent", fmt::format("{} of {}", position, count)),
-                  create_text_field("Standard", payload.standard->name)};
+    fields.push_back(create_text_field("Signed Intent", fmt::format("{} of {}", position, count)));
+    fields.push_back(create_text_field("Standard", payload.standard->name));
     std::ranges::move(show_signature(extracted), std::back_inserter(fields));
     if (!extracted.payload) {
         fields.push_back(marked(Completeness::Undecoded,
                                 diagnostic("extraction", fmt::format("could not extract the envelope/intents: {}",
                                                                      extracted.payload.error()))));
-        return fields;
+        return {};
     }
     if (!extracted.undeclared.empty())
         fields.push_back(diagnostic("extraction", extracted.undeclared));
-    std::ranges::move(TRY(render_single(*extracted.payload, registry, network)), std::back_inserter(fields));
-    return fields;
+    return render_single(*extracted.payload, registry, network, fields);
 }
 
 } // namespace quorvant_intents::render

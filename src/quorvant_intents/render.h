@@ -23,12 +23,12 @@ Fields rejected_metadata_diagnostics(const std::vector<token_signature::Rejected
 
 std::string title_for_intents(const std::vector<Intent>& intents);
 
-// Refuses what the verifier would refuse, and what belongs to another network.
-quorvant::Result<Fields> render_single(const DefusePayload& message, const tokens::Registry& registry,
-                                       SettlementNetwork network);
+// Adds what a message asks for. Refuses what the verifier would refuse, and what belongs to another network.
+quorvant::Result<void> render_single(const DefusePayload& message, const tokens::Registry& registry,
+                                     SettlementNetwork network, Fields& fields);
 
-// One of several signed messages, with what its signature is worth.
-quorvant::Result<Fields> section(std::size_t position, std::size_t count, const SignedPayload& payload,
-                                 const tokens::Registry& registry, SettlementNetwork network);
+// The same for one of several signed messages, with what its signature is worth.
+quorvant::Result<void> section(std::size_t position, std::size_t count, const SignedPayload& payload,
+                               const tokens::Registry& registry, SettlementNetwork network, Fields& fields);
 
 } // namespace quorvant_intents::render

@@ -55,11 +55,6 @@ constexpr ActionKind kinds[] = {
 };
 static_assert(std::size(kinds) == std::variant_size_v<Action>);
 
-std::expected<base::json::Value, std::string> parse(std::string_view text)
-{
-    return base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace);
-}
-
 // The rows of an action behind its name.
 class Rows
 {
@@ -156,9 +151,7 @@ public:
 private:
     Checked<void> arguments(const FunctionCall& call)
     {
-        if (auto preset = presets::wrap::decode_args(receiver_id_, call.method_name, call.args))
-            return add(*std::move(preset));
-        auto known = TRY(decode_known_method_args(receiver_id_, call.method_name, call.args));
+        auto known = TRY(decode_args(call, receiver_id_));
         if (!known.empty()) {
             std::ranges::move(known, std::back_inserter(fields_));
             return {};
@@ -166,7 +159,9 @@ private:
         if (call.args.empty())
             return {};
         const auto text = base::text_of(call.args);
-        const auto readable = parse(text) ? std::optional(charset_escaped(text)) : std::nullopt;
+        const bool is_json =
+            base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace).has_value();
+        const auto readable = is_json ? std::optional(charset_escaped(text)) : std::nullopt;
         return add(marked(completeness_of_unknown(call, receiver_id_), create_raw_data_field(call.args, readable)));
     }
 
@@ -222,14 +217,22 @@ bool runs_intents(const FunctionCall& call, std::string_view receiver_id)
     return receiver_id == "intents.near" && call.method_name == "execute_intents";
 }
 
+quorvant::Result<Fields> decode_args(const FunctionCall& call, std::string_view receiver_id)
+{
+    if (auto preset = presets::wrap::decode_args(receiver_id, call.method_name, call.args))
+        return Fields{*std::move(preset)};
+    return decode_known_method_args(receiver_id, call.method_name, call.args);
+}
+
 Completeness completeness_of_unknown(const FunctionCall& call, std::string_view receiver_id)
 {
     if (runs_intents(call, receiver_id))
         return Completeness::Complete;
     if (quorvant_intents::is_verifier({std::string(receiver_id)}))
         return Completeness::Undecoded;
-    const auto json = parse(base::text_of(call.args));
-    return call.args.empty() || (json && json->empty()) ? Completeness::Complete : Completeness::Partial;
+    constexpr std::string_view nothing[] = {"", "{}", "[]", "null"};
+    return std::ranges::find(nothing, base::text_of(call.args)) == std::end(nothing) ? Completeness::Partial
+                                                                                     : Completeness::Complete;
 }
 
 quorvant::Result<Fields> render_action(const Action& action, std::size_t action_count, std::string_view receiver_id)

@@ -15,6 +15,9 @@ std::string kind_name(const primitives::Action& action);
 // Whether it calls the verifier with signed messages, which have rows of their own behind those of the call.
 bool runs_intents(const primitives::FunctionCall& call, std::string_view receiver_id);
 
+// What the arguments of a call say, if it is a known one.
+quorvant::Result<Fields> decode_args(const primitives::FunctionCall& call, std::string_view receiver_id);
+
 // How much is known of a call whose arguments have no rows of their own. The verifier may do anything with the signer's
 // balance there.
 quorvant::Completeness completeness_of_unknown(const primitives::FunctionCall& call, std::string_view receiver_id);

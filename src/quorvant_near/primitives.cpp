@@ -127,7 +127,7 @@ Result<Transaction> Transaction::read(Reader& reader)
 {
     Transaction transaction;
     transaction.header = TRY(reader.read<Header>());
-    transaction.actions = TRY(reader.read<std::vector<Action>>());
+    transaction.actions = TRY(reader.read<ActionList<Action>>());
     if (transaction.header.is_v1)
         transaction.nonce_mode = TRY(reader.read<NonceMode>());
     return transaction;

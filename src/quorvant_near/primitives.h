@@ -180,6 +180,26 @@ using Action = std::variant<CreateAccount, DeployContract, FunctionCall, Transfe
                             DeleteAccount, base::Box<SignedDelegateAction>, DeployGlobalContract, UseGlobalContract,
                             DeterministicStateInit, TransferToGasKey, WithdrawFromGasKey>;
 
+// The chain takes so many actions at once, and no more.
+inline constexpr std::size_t max_actions = 100;
+
+template<class T>
+struct ActionList : std::vector<T> {
+    using std::vector<T>::vector;
+
+    static Result<ActionList> read(Reader& reader)
+    {
+        ActionList actions;
+        for (auto left = TRY(reader.length()); left > 0; --left) {
+            if (actions.size() == max_actions)
+                return std::unexpected("action count");
+            actions.push_back(TRY(reader.template read<T>()));
+        }
+        return actions;
+    }
+    void write(Writer& writer) const { writer.put(static_cast<const std::vector<T>&>(*this)); }
+};
+
 struct NonDelegateAction {
     Action action;
     static Result<NonDelegateAction> read(Reader& reader);
@@ -190,7 +210,7 @@ struct NonDelegateAction {
 struct DelegateAction {
     AccountId sender_id;
     AccountId receiver_id;
-    std::vector<NonDelegateAction> actions;
+    ActionList<NonDelegateAction> actions;
     std::uint64_t nonce = 0;
     std::uint64_t max_block_height = 0;
     PublicKey public_key;
@@ -235,7 +255,7 @@ using NonceMode = std::variant<std::monostate, std::monostate>;
 
 struct Transaction {
     Header header;
-    std::vector<Action> actions;
+    ActionList<Action> actions;
     NonceMode nonce_mode; // only version 1 says it
 
     static Result<Transaction> read(Reader& reader);

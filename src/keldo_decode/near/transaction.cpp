@@ -72,7 +72,7 @@ public:
     Result<void> operator()(const FunctionCall& call)
     {
         using namespace quorvant_near::actions;
-        const auto known = decode_known_method_args(receiver_id_, call.method_name, call.args);
+        const auto known = decode_args(call, receiver_id_);
         if (!known)
             return malformed(known.error().message());
         title("Function call");
@@ -184,10 +184,9 @@ Result<void> show_intents(const FunctionCall& call, Review& review)
 
 Result<void> show_actions(const Transaction& transaction, Review& review)
 {
-    constexpr std::size_t most_actions = 100;
     const auto& actions = transaction.actions;
     const std::string_view receiver = transaction.header.receiver_id.text;
-    if (actions.empty() || actions.size() > most_actions)
+    if (actions.empty())
         return malformed("near borsh: action count");
     for (std::size_t i = 0; i < actions.size(); ++i) {
         ActionRows rows(i + 1, receiver, review.rows);
@@ -254,7 +253,8 @@ void judge_intents(const Transaction& transaction, Rows& rows)
         const auto args = quorvant_intents::args::decode_args(call->args);
         for (const auto& payload : args->signed_payloads)
             if (const auto message = quorvant_intents::verify::extract(payload))
-                rows.lower_to(near_intents::analyze(message->content.intents, {}).rows.completeness());
+                for (const auto& intent : message->content.intents)
+                    rows.lower_to(near_intents::concern(intent, {}));
     }
 }
 
