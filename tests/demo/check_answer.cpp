@@ -1,7 +1,5 @@
-#include "base/base58.h"
 #include "base/hex.h"
 #include "base/secp256k1.h"
-#include "keldo_wire/urtypes/solana.h"
 #include "quorvant_ethereum/converter.h"
 #include "tests/phone/psbt.h"
 
@@ -15,7 +13,6 @@
 #include <string_view>
 
 #include <fmt/format.h>
-#include <sodium.h>
 
 // Looks at what a phone signed as somebody would who trusts neither the phone nor the coordinator: with the request and
 // the answer alone.
@@ -25,7 +22,6 @@ namespace
 constexpr std::string_view usage = R"(Checks what a signature is for, with nothing but the request and the answer.
 
 check-answer ethereum TRANSACTION OUTPUT   OUTPUT is what `keldo-cli sign` printed
-check-answer solana REQUEST OUTPUT
 check-answer bitcoin PSBT SIGNED_PSBT
 )";
 
@@ -63,17 +59,6 @@ void ethereum(const std::string& transaction, const std::string& output)
     fmt::print("Checked: 0x{} signed exactly this transaction.\n", base::hex(base::secp256k1::ethereum_address(*key)));
 }
 
-void solana(const std::string& request, const std::string& output)
-{
-    const auto asked = keldo_wire::urtypes::SolSignRequest::from_cbor(base::bytes_of(request)).value();
-    const auto account = base::exact<32>(asked.address.value()).value();
-    const auto signature = base::exact<64>(signature_in(output)).value();
-    if (crypto_sign_verify_detached(signature.data(), asked.sign_data.data(), asked.sign_data.size(), account.data()) !=
-        0)
-        throw std::runtime_error("the account didn't sign this message");
-    fmt::print("Checked: {} signed exactly this message.\n", base::base58(account));
-}
-
 void bitcoin(const std::string& sent, const std::string& returned)
 {
     const auto signatures = phone::check_psbt(base::bytes_of(sent), base::bytes_of(returned));
@@ -86,8 +71,8 @@ void bitcoin(const std::string& sent, const std::string& returned)
 
 int main(int argc, char** argv)
 {
-    const std::map<std::string_view, void (*)(const std::string&, const std::string&)> checks = {
-        {"ethereum", ethereum}, {"solana", solana}, {"bitcoin", bitcoin}};
+    const std::map<std::string_view, void (*)(const std::string&, const std::string&)> checks = {{"ethereum", ethereum},
+                                                                                                 {"bitcoin", bitcoin}};
     if (argc != 4 || !checks.contains(argv[1])) {
         std::cerr << usage;
         return 2;

@@ -1,14 +1,12 @@
-// Makes the three requests that scripts/demo signs, for accounts of the test phone:
-// npm install ethers@6 bitcoinjs-lib@7 @bitcoinerlab/secp256k1 bip32@5 @solana/web3.js@1 @scure/bip39@2
-//     micro-key-producer; node make_requests.mjs
+// Makes the two requests that scripts/demo signs, for accounts of the test phone:
+// npm install ethers@6 bitcoinjs-lib@7 @bitcoinerlab/secp256k1 bip32@5 @scure/bip39@2;
+//     node make_requests.mjs
 import { writeFileSync } from "node:fs";
 import * as ecc from "@bitcoinerlab/secp256k1";
 import { mnemonicToSeedSync } from "@scure/bip39";
-import { PublicKey, SystemProgram, TransactionMessage } from "@solana/web3.js";
 import { BIP32Factory } from "bip32";
 import * as bitcoin from "bitcoinjs-lib";
 import { parseEther, Transaction } from "ethers";
-import { HDKey } from "micro-key-producer/slip10.js";
 
 const seed = mnemonicToSeedSync("abandon ".repeat(11) + "about");
 const bytes = (hex) => Buffer.from(hex, "hex");
@@ -37,16 +35,3 @@ psbt.addInput({
 psbt.addOutput({ address: "bc1qw508d6qejxtdg4y5r3zarvary0c5xw7kv8f3t4", value: 100_000n });
 psbt.addOutput({ ...change, value: 49_000n });
 writeFileSync("bitcoin.psbt", psbt.toBuffer());
-
-// The request as it goes to the phone: the message, the path m/44'/501'/0'/0', the account, and the type "transaction".
-const solana = new PublicKey(HDKey.fromMasterSeed(seed).derive("m/44'/501'/0'/0'").publicKeyRaw);
-const message = new TransactionMessage({
-    payerKey: solana,
-    recentBlockhash: new PublicKey(Buffer.alloc(32, 9)).toBase58(),
-    instructions: [SystemProgram.transfer({ fromPubkey: solana, toPubkey: new PublicKey(Buffer.alloc(32, 5)), lamports: 1_500_000_000 })],
-}).compileToLegacyMessage().serialize();
-const uuid = bytes("d82550" + "5e1f".repeat(8));
-writeFileSync("solana.request", Buffer.concat([
-    bytes("a501"), uuid, bytes("0258"), Buffer.from([message.length]), message,
-    bytes("03d90130a101" + "88182cf51901f5f500f500f5"), bytes("045820"), solana.toBuffer(), bytes("0601"),
-]));

@@ -102,8 +102,25 @@ cbor::Value hd_key(const Row& row, wallet::KeyPath path)
         .value();
 }
 
+// Its transparent key is this phone's; there is nothing here that could make the shielded ones, which aren't.
+constexpr std::string_view zcash_viewing_key =
+    "uview1p0kh3090sxa6tsye4hwkpwcp64l3m97hjh2j7aq0pg8p2gje5u7z956gt9yx0yklhct6dlkg5vuf9cjmn72t8z72zr60p6"
+    "e4yhatxzx9eg070m6dad8mqhqhdqs7la3ge7qzmp3mhhp7qznj2mmxyegay8lwdqvdwv0a55k0lwqkxt30c3xvp49cheaanzlqkq"
+    "qusntdy37a32qxhh8prwgdp3zvmk70s3kl9u2eal0wprpyj2xvn92a36lc68wqchpwt2qlmlpyj9gqtducvy2q36ewtgawwuv2am"
+    "wwezh0rr0d2ar4gnk7h4ts74mg9kaln3jx9dt0944g877gxqquq9ldlezrn29rnlus9vqp990gaumsnk4v6z9muzmcfskwwsl6du"
+    "090rnpyv0gqdyney4we005nvau70y0dg3mvjacvhpqcj3raq9czx7z3rrnayyxpre8rkxggsh7d35vz3v6jcgqsph6t6ggj8d578"
+    "xmkyn4t5kr";
+
+account_export::WatchOnlyBody zcash_accounts()
+{
+    const cbor::Tag account(49203, Writer().put(1, zcash_viewing_key).put(2, 0U).value());
+    return {UrType::ZcashAccounts, Writer().put(1, wallet::seed_fingerprint()).put(2, cbor::Array{account}).encode()};
+}
+
 account_export::WatchOnlyBody watch_only(const Row& row)
 {
+    if (row.chain == "zcash")
+        return zcash_accounts();
     auto path = wallet::path(row.path);
     if (row.chain != "bitcoin")
         return {UrType::CryptoHdKey, cbor::encode(hd_key(row, path))};
@@ -122,7 +139,7 @@ Outcome<AccountExport> account(const Choice& choice)
     if (row == std::end(rows))
         return trouble("this phone has no account on " + choice.chain);
     auto out = address(*row);
-    if (choice.watch_only && choice.chain != "zcash") {
+    if (choice.watch_only) {
         out.scope = ExportScope::WatchOnly;
         out.watch_only = watch_only(*row);
     }

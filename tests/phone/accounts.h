@@ -17,7 +17,6 @@ struct Choice {
     bool watch_only = true;
 };
 
-// Zcash is told by its address alone.
 Outcome<AccountExport> account(const Choice& choice);
 
 // The first address of every chain.

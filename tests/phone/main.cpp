@@ -1,5 +1,6 @@
 #include "base/hex.h"
 #include "keldo_wire/entropy.h"
+#include "keldo_wire/qr.h"
 #include "tests/phone/phone.h"
 
 #include <cerrno>
@@ -164,6 +165,18 @@ base::Descriptor next_desktop(const base::Descriptor& listener, phone::Phone& ph
     }
 }
 
+int print_codes(const phone::Choice& choice)
+{
+    const auto account = phone::account(choice);
+    if (!account)
+        throw std::runtime_error(account.error().text);
+    const auto body = account->to_cbor();
+    auto codes = qr::UrEncoder::make(qr::UrType::KeldoAccountExport, body, 200).value();
+    for (auto left = codes.fragment_count(); left > 0; --left)
+        say(codes.next_part().value());
+    return 0;
+}
+
 int run(int argc, char** argv)
 {
     std::uint16_t port = 0;
@@ -172,7 +185,7 @@ int run(int argc, char** argv)
     phone::Misbehaviour misbehaviour;
     std::vector<std::string> refusal;
     phone::Choice choice;
-    bool address_only = false;
+    bool address_only = false, show_account = false;
 
     CLI::App app{std::string(about), "test-phone"};
     app.footer(std::string(examples));
@@ -189,6 +202,7 @@ int run(int argc, char** argv)
         ->type_name("CHAIN")
         ->capture_default_str();
     app.add_flag("--address-only", address_only, "Tell the account's address, not what it takes to watch the account");
+    app.add_flag("--show-account", show_account, "Print the codes that show this account, one a line, and end");
 
     const std::string group = "Misbehaviour";
     const std::map<std::string, phone::Step> steps = {{"connect", phone::Step::Connect},
@@ -225,6 +239,10 @@ int run(int argc, char** argv)
     if (!refusal.empty())
         misbehaviour.refuse = phone::Refusal{std::stoull(refusal[0]), refusal[1]};
 
+    choice.watch_only = !address_only;
+    if (show_account)
+        return print_codes(choice);
+
     State state(state_file);
     std::map<identity::Fingerprint, std::string> paired;
     const auto key = state.load(paired);
@@ -236,7 +254,7 @@ int run(int argc, char** argv)
         },
         misbehaviour);
     phone.paired = std::move(paired);
-    phone.choice = {choice.chain, !address_only};
+    phone.choice = choice;
     if (!invitation.empty())
         if (const auto scanned = phone.scan(invitation); !scanned)
             throw std::runtime_error("--pair: " + scanned.error().text);

@@ -125,6 +125,13 @@ std::uint32_t master_fingerprint()
     return fingerprint;
 }
 
+base::Digest seed_fingerprint()
+{
+    base::Bytes input{64};
+    base::append(input, *base::unhex(seed));
+    return base::to_array<32>(base::blake2b(32, base::bytes_of("Zcash_HD_Seed_FP"), input));
+}
+
 Outcome<Key> secp256k1_key(const KeyPath& path)
 {
     return derive(secp256k1, path);

@@ -29,6 +29,9 @@ struct Key {
 // The first four bytes of the master key's hash, by which a path tells whose it is.
 std::uint32_t master_fingerprint();
 
+// The whole of such a hash, as Zcash has it (ZIP 32).
+base::Digest seed_fingerprint();
+
 // Refused if the path belongs to another seed, or if Ed25519 has no such key.
 Outcome<Key> secp256k1_key(const KeyPath& path);
 Outcome<Key> p256_key(const KeyPath& path);

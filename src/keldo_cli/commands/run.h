@@ -41,6 +41,8 @@ Outcome<void> run(const ProposalCmd::Sign&, const Home&);
 // services.cpp
 Outcome<void> run(const NativeHost&, const Home&);
 Outcome<void> run(const Hypercore&, const Home&);
+
+// synthetic.cpp
 Outcome<void> run(const SyntheticCmd::List&, const Home&);
 Outcome<void> run(const SyntheticCmd::Generate&, const Home&);
 Outcome<void> run(const SyntheticCmd::Create&, const Home&);

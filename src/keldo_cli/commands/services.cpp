@@ -34,11 +34,6 @@ Outcome<base::json::Value> read_operation(const Path& path)
     return *std::move(operation);
 }
 
-std::unexpected<Failure> no_scenarios()
-{
-    return not_built("the set of synthetic scenarios");
-}
-
 } // namespace
 
 Outcome<void> run(const NativeHost& host, const Home& home)
@@ -53,26 +48,6 @@ Outcome<void> run(const Hypercore& command, const Home& home)
     auto answers = hypercore::answer_slot();
     const auto result = TRY(hypercore::dispatch(home, TRY(read_operation(command.request)), answers));
     return console::print(text::escape_json(result.dump()) + '\n');
-}
-
-Outcome<void> run(const SyntheticCmd::List&, const Home&)
-{
-    return no_scenarios();
-}
-
-Outcome<void> run(const SyntheticCmd::Generate&, const Home&)
-{
-    return no_scenarios();
-}
-
-Outcome<void> run(const SyntheticCmd::Create&, const Home&)
-{
-    return no_scenarios();
-}
-
-Outcome<void> run(const SyntheticCmd::Verify&, const Home&)
-{
-    return no_scenarios();
 }
 
 } // namespace keldo_cli::commands

@@ -95,8 +95,11 @@ const orchard = (x = point, n = 99n, rivk = 77n) =>
 const transparent = item(0, join(zcash.key.chainCode, zcash.key.publicKey));
 
 const whole = [transparent, sapling(), orchard()];
+const mnemonicSeed = '5eb00bbddcf069084889a8ab9155568165f5c453ccb85e70811aaed6f6da5fc19a5ac40b389cd370d086206dec8aa6c43daea6690f20ad3d8d48b2d2ce9e38e4';
+const phone = HDKey.fromMasterSeed(Buffer.from(mnemonicSeed, 'hex')).derive("m/44'/133'/0'");
 const viewing_keys = [
     ['whole', 'valid', viewingKey(whole)],
+    ['of the test phone', 'valid', viewingKey([item(0, join(phone.chainCode, phone.publicKey)), sapling(), orchard()])],
     ['of the test network', 'another network', viewingKey(whole, { prefix: 'uviewtest' })],
     ['without a transparent part', 'valid', viewingKey([sapling(), orchard()])],
     ['without Sapling', 'valid', viewingKey([transparent, orchard()])],

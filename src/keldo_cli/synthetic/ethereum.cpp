@@ -1,0 +1,193 @@
+#include "keldo_wire/urtypes/ethereum.h"
+
+#include "base/hex.h"
+#include "base/json.h"
+#include "base/secp256k1.h"
+#include "keldo_cli/payload/request.h"
+#include "keldo_cli/synthetic/scenario.h"
+#include "quorvant_ethereum/abi/encode.h"
+#include "quorvant_ethereum/address.h"
+#include "quorvant_ethereum/transaction.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include <fmt/format.h>
+#include <nlohmann/json.hpp>
+
+namespace keldo_cli::synthetic::ethereum
+{
+namespace
+{
+
+namespace abi = quorvant_ethereum::abi;
+using base::Bytes;
+using base::json::Value;
+using keldo_wire::urtypes::EthDataType;
+using quorvant_ethereum::Address;
+
+constexpr std::uint64_t sepolia = 11155111;
+constexpr std::uint64_t deadline = 2000000000;
+
+constexpr Address filled(std::uint8_t value)
+{
+    Address address;
+    address.fill(value);
+    return address;
+}
+
+constexpr Address burned = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xde, 0xad};
+constexpr Address token = filled(0x11), second_token = filled(0x22), safe = filled(0x33);
+constexpr Address router = {0x3f, 0xc9, 0x1a, 0x3a, 0xfd, 0x70, 0x39, 0x5c, 0xd4, 0x96,
+                            0xc6, 0x47, 0xd5, 0xa6, 0xcc, 0x9d, 0x4b, 0x2b, 0x7f, 0xad};
+constexpr Address multi_send = {0x38, 0x86, 0x9b, 0xf6, 0x6a, 0x61, 0xcf, 0x6b, 0xdb, 0x99,
+                                0x6a, 0x6a, 0xe4, 0x0d, 0x58, 0x53, 0xfd, 0x43, 0xb5, 0x26};
+constexpr Address message_sender = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}; // to the router
+
+Bytes no_data(const Address&)
+{
+    return {};
+}
+
+Bytes transfer(const Address&)
+{
+    return abi::call("transfer(address,uint256)", {burned, 123000000U});
+}
+
+Bytes approve(const Address&)
+{
+    return abi::call("approve(address,uint256)", {router, 456000000U});
+}
+
+// A swap, and then a sweep of what it brought to the account.
+Bytes swap(std::uint8_t command, abi::Value path, const Address& account)
+{
+    constexpr std::uint8_t sweep = 0x04;
+    const auto swapped = abi::encode({message_sender, 1000000U, 900000U, std::move(path), true});
+    const auto swept = abi::encode({second_token, account, 900000U});
+    return abi::call("execute(bytes,bytes[],uint256)",
+                     {abi::Value::bytes(std::array{command, sweep}),
+                      abi::Value::list({abi::Value::bytes(swapped), abi::Value::bytes(swept)}), deadline});
+}
+
+Bytes swap_v2(const Address& account)
+{
+    return swap(0x08, abi::Value::list({token, second_token}), account);
+}
+
+Bytes swap_v3(const Address& account)
+{
+    constexpr std::uint8_t fee[] = {0x00, 0x0b, 0xb8};
+    auto path = base::copy(token);
+    base::append(path, fee);
+    base::append(path, second_token);
+    return swap(0x00, abi::Value::bytes(path), account);
+}
+
+// Payments by a Safe: an operation of 0, the target, the value, and no data.
+Bytes payments(const Address& account)
+{
+    Bytes packed;
+    for (const auto& [to, wei] :
+         {std::pair(burned, 1'000'000'000'000'000U), std::pair(account, 2'000'000'000'000'000U)}) {
+        packed.push_back(0);
+        base::append(packed, to);
+        base::append(packed, abi::encode({wei, 0U}));
+    }
+    return abi::call("multiSend(bytes)", {abi::Value::bytes(packed)});
+}
+
+struct Call {
+    std::string_view scenario;
+    Address to;
+    std::uint64_t wei;
+    std::uint64_t gas; // 0 where a Safe is to make the call, which an owner signs as typed data
+    Bytes (*data)(const Address& account);
+    int operation = 0; // of the Safe: 1 runs the target's code as its own
+};
+constexpr Call calls[] = {
+    {"eth-transfer", burned, 1'000'000'000'000'000, 21000, no_data},
+    {"erc20-transfer", token, 0, 65000, transfer},
+    {"erc20-approve", token, 0, 65000, approve},
+    {"uniswap-v2-swap", router, 0, 300000, swap_v2},
+    {"uniswap-v3-swap", router, 0, 300000, swap_v3},
+    {"safe-transfer", burned, 1'000'000'000'000'000, 0, no_data},
+    {"safe-multisend", multi_send, 0, 0, payments, 1},
+};
+
+Bytes transaction(const Call& call, const Address& account)
+{
+    quorvant_ethereum::EthereumTransaction out;
+    out.type = quorvant_ethereum::TransactionType::Eip1559;
+    out.chain_id = sepolia;
+    out.gas_limit = call.gas;
+    out.gas_price = 1'000'000'000;
+    out.max_priority_fee_per_gas = 100'000'000;
+    out.to = call.to;
+    out.value = call.wei;
+    out.input = call.data(account);
+    return out.signing_encoding();
+}
+
+Value declared(std::initializer_list<std::pair<std::string_view, std::string_view>> fields)
+{
+    auto out = Value::array();
+    for (const auto& [name, type] : fields)
+        out.push_back({{"name", name}, {"type", type}});
+    return out;
+}
+
+Bytes safe_transaction(const Call& call, const Address& account)
+{
+    const auto nobody = quorvant_ethereum::checksummed(Address{});
+    const Value document = {
+        {"types",
+         {{"EIP712Domain", declared({{"chainId", "uint256"}, {"verifyingContract", "address"}})},
+          {"SafeTx", declared({{"to", "address"},
+                               {"value", "uint256"},
+                               {"data", "bytes"},
+                               {"operation", "uint8"},
+                               {"safeTxGas", "uint256"},
+                               {"baseGas", "uint256"},
+                               {"gasPrice", "uint256"},
+                               {"gasToken", "address"},
+                               {"refundReceiver", "address"},
+                               {"nonce", "uint256"}})}}},
+        {"primaryType", "SafeTx"},
+        {"domain", {{"chainId", sepolia}, {"verifyingContract", quorvant_ethereum::checksummed(safe)}}},
+        {"message",
+         {{"to", quorvant_ethereum::checksummed(call.to)},
+          {"value", fmt::to_string(call.wei)},
+          {"data", base::prefixed_hex(call.data(account))},
+          {"operation", call.operation},
+          {"safeTxGas", "0"},
+          {"baseGas", "0"},
+          {"gasPrice", "0"},
+          {"gasToken", nobody},
+          {"refundReceiver", nobody},
+          {"nonce", "0"}}},
+    };
+    return base::copy(base::bytes_of(document.dump()));
+}
+
+} // namespace
+
+Outcome<UrMessage> build(std::string_view scenario_id, const AccountExport& account, const RequestId& request_id)
+{
+    const auto* const call = std::ranges::find(calls, scenario_id, &Call::scenario);
+    const auto key = base::secp256k1::parse_public_key(account.public_key);
+    if (call == std::end(calls) || !key)
+        return std::unexpected(Failure(fmt::format("unknown Ethereum synthetic scenario: {}", scenario_id)));
+    const auto address = base::secp256k1::ethereum_address(*key);
+    keldo_wire::urtypes::EthSignRequest request;
+    request.request_id = request_id;
+    request.sign_data = call->gas > 0 ? transaction(*call, address) : safe_transaction(*call, address);
+    request.data_type = call->gas > 0 ? EthDataType::TypedTransaction : EthDataType::TypedData;
+    request.chain_id = sepolia;
+    request.derivation_path = TRY(payload::parse_path(account.path, std::nullopt));
+    request.address = address;
+    request.origin = "Keldo synthetic QA";
+    return UrMessage{keldo_wire::qr::UrType::EthSignRequest, request.to_cbor()};
+}
+
+} // namespace keldo_cli::synthetic::ethereum
