@@ -6,7 +6,6 @@
 #include "quorvant_solana/programs.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include <fmt/format.h>
@@ -31,18 +30,10 @@ quorvant::AnnotatedPayloadField create_account_field(std::string_view label, con
     return is_known ? field : marked(Completeness::Partial, std::move(field));
 }
 
-std::string list_accounts(const Instruction& instruction)
+void append_accounts(std::vector<quorvant::AnnotatedPayloadField>& rows, const Instruction& instruction)
 {
-    if (instruction.accounts.empty())
-        return "(none)";
-    std::size_t size = 0;
-    for (const auto& account : instruction.accounts)
-        size += account.text.size() + std::size("\n255: ");
-    std::string lines;
-    lines.reserve(size);
     for (std::size_t i = 0; i < instruction.accounts.size(); ++i)
-        fmt::format_to(std::back_inserter(lines), "{}{}: {}", i == 0 ? "" : "\n", i + 1, instruction.accounts[i].text);
-    return lines;
+        rows.push_back(create_account_field(fmt::format("Account {}", i + 1), instruction, i));
 }
 
 Shown undecoded(const Instruction& instruction, std::string title, std::string_view reason)
@@ -53,7 +44,7 @@ Shown undecoded(const Instruction& instruction, std::string title, std::string_v
     shown.expanded.push_back(create_text_field("Program ID", instruction.program.text));
     if (!reason.empty())
         shown.expanded.push_back(create_text_field("Reason", reason));
-    shown.expanded.push_back(create_text_field("Accounts", list_accounts(instruction)));
+    append_accounts(shown.expanded, instruction);
     shown.expanded.push_back(create_text_field("Instruction Data", base::hex(instruction.data)));
     return shown;
 }

@@ -79,8 +79,8 @@ Shown undecoded(const Instruction& instruction, std::string title, std::string_v
 quorvant::AnnotatedPayloadField create_account_field(std::string_view label, const Instruction& instruction,
                                                      std::size_t position);
 
-// A line for each account: its place from 1 and its text; "(none)" without accounts.
-std::string list_accounts(const Instruction& instruction);
+// A row for each account of an instruction that doesn't say what they are for: "Account 1".
+void append_accounts(std::vector<quorvant::AnnotatedPayloadField>& rows, const Instruction& instruction);
 
 // Shows any instruction with the preset of its program.
 Shown show(const Instruction& instruction);

@@ -206,7 +206,7 @@ TEST(DeFi, ShowsWhatItCannotRead)
         const Call call({{"program", program}, {"data", "0102"}, {"accounts", {program}}});
         EXPECT_EQ(outline(show(call)),
                   fmt::format("{0}: Unknown Instruction\n  Program: {1}\nin full\n  Program ID: {1}\n  Reason: {2}\n"
-                              "  Accounts: 1: {1}\n  Instruction Data: 0102\n",
+                              "  Account 1: {1}\n  Instruction Data: 0102\n",
                               name, program, reason));
     }
 }

@@ -86,9 +86,11 @@ void squads_multisig(const Described& described, Shown& shown)
 {
     const auto& name = described.idl->name;
     if (std::ranges::find(without_contents, name) != std::end(without_contents))
-        shown.expanded.push_back(marked(
-            Completeness::Partial,
-            create_text_field("Contents", "Not shown: this instruction doesn't hold the transaction it is about")));
+        shown.expanded.insert(
+            find_row(shown.expanded, "Raw Data"),
+            marked(
+                Completeness::Partial,
+                create_text_field("Contents", "Not shown: this instruction doesn't hold the transaction it is about")));
     if (name != "vaultTransactionCreate" && name != "batchAddTransaction")
         return;
     const auto& args = (*described.args)["args"];

@@ -227,10 +227,7 @@ std::expected<void, std::string> toggle(Shown& shown, Parts& parts)
 std::expected<void, std::string> other(Shown& shown, Parts& parts)
 {
     append_authentication(shown.expanded, parts.rest);
-    auto accounts = create_text_field("Accounts", list_accounts(parts.instruction));
-    const bool is_known = std::ranges::all_of(parts.instruction.accounts,
-                                              [](const Account& account) { return account.address != nullptr; });
-    shown.expanded.push_back(is_known ? std::move(accounts) : marked(Completeness::Partial, std::move(accounts)));
+    append_accounts(shown.expanded, parts.instruction);
     return {};
 }
 

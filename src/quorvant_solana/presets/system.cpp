@@ -75,13 +75,10 @@ Shown show_create_account(const Instruction& instruction, const layout::Decoded&
 
 Shown show_transfer(const Instruction& instruction, const layout::Decoded& decoded, std::string title)
 {
-    const auto lamports = decoded.number(0);
-    auto amount = *create_amount_field("Transfer Amount", std::to_string(lamports), "lamports");
-    amount.signable_payload_field.common.fallback_text = in_sol(lamports) + " SOL";
     Shown shown{
         title, {create_text_field("Instruction", title)}, {create_text_field("Program ID", instruction.program.text)}};
     append_roles(shown.expanded, instruction, *decoded.instruction);
-    shown.expanded.push_back(std::move(amount));
+    shown.expanded.push_back(*create_amount_field("Transfer Amount", in_sol(decoded.number(0)), "SOL"));
     shown.expanded.push_back(create_raw_data_field(instruction.data));
     return shown;
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <optional>
 
 #include <fmt/format.h>
@@ -96,35 +97,35 @@ const Action* find(std::uint16_t type)
     return action == std::end(known) ? nullptr : action;
 }
 
-struct List {
-    std::vector<std::string> lines;
-    bool is_known = true;
-    bool is_whole = true; // no bytes are left over
+struct Taken {
+    std::uint16_t type;
+    base::ByteView record;
 };
 
-// The program steps from one action to the next by their sizes. Where the next one is said to begin makes no
-// difference.
-List decode(base::ByteView actions)
+// The next action, if it is whole. The program steps from one to the next by their sizes; where the next one is said to
+// begin makes no difference.
+std::optional<Taken> take_action(base::Cursor& input)
 {
-    List list;
-    base::Cursor input(actions);
-    while (!input.done()) {
-        const auto header = input.take(header_size);
-        const auto record = header ? input.take(base::read_little_endian<std::uint16_t>(header->subspan(2))) : header;
-        if (!record) {
-            list.is_whole = false;
-            return list;
-        }
-        const auto type = base::read_little_endian<std::uint16_t>(*header);
-        const auto* action = find(type);
-        const bool fits = action != nullptr && (action->size == 0 || record->size() == action->size ||
-                                                (action->may_be_longer && record->size() > action->size));
-        list.is_known &= fits;
-        const auto text = fits ? fill(action->text, texts_at(*record, action->places))
-                               : fmt::format("Unknown permission {} ({} bytes)", type, record->size());
-        list.lines.push_back(fmt::format("Action {}: {}", list.lines.size() + 1, text));
-    }
-    return list;
+    auto ahead = input;
+    const auto header = ahead.take(header_size);
+    const auto record = header ? ahead.take(base::read_little_endian<std::uint16_t>(header->subspan(2))) : header;
+    if (!record)
+        return std::nullopt;
+    input = ahead;
+    return Taken{base::read_little_endian<std::uint16_t>(*header), *record};
+}
+
+quorvant::AnnotatedPayloadField show(const Taken& taken, std::size_t number)
+{
+    const auto& [type, record] = taken;
+    const auto label = fmt::format("Action {}", number);
+    const auto* action = find(type);
+    const bool fits = action != nullptr && (action->size == 0 || record.size() == action->size ||
+                                            (action->may_be_longer && record.size() > action->size));
+    if (fits)
+        return create_text_field(label, fill(action->text, texts_at(record, action->places)));
+    return marked(Completeness::Undecoded,
+                  create_text_field(label, fmt::format("Unknown permission {} ({} bytes)", type, record.size())));
 }
 
 void append_hex(Rows& rows, std::string_view label, base::ByteView bytes)
@@ -162,17 +163,19 @@ void append_removal_by_index(Rows& rows, base::ByteView places)
 
 void append_actions(Rows& rows, std::string_view label, base::ByteView actions)
 {
-    const auto list = decode(actions);
-    const auto summary = fmt::format("{} bytes (~{} action(s))", actions.size(), list.lines.size());
+    base::Cursor input(actions);
+    Rows taken;
+    while (const auto action = take_action(input))
+        taken.push_back(show(*action, taken.size() + 1));
+    const auto summary = fmt::format("{} bytes (~{} action(s))", actions.size(), taken.size());
     rows.push_back(create_text_field("Actions Summary", summary));
-    if (actions.empty()) {
+    std::ranges::move(taken, std::back_inserter(rows));
+    if (actions.empty())
         rows.push_back(create_text_field(label, "(none)"));
-        return;
-    }
-    auto row = create_text_field(label, list.is_whole ? fmt::format("{}", fmt::join(list.lines, "\n"))
-                                                      : summary + " (unable to decode)");
-    rows.push_back(list.is_whole && list.is_known ? std::move(row) : marked(Completeness::Undecoded, std::move(row)));
-    append_hex(rows, label, actions);
+    if (!input.done())
+        rows.push_back(marked(Completeness::Undecoded, create_text_field(label, summary + " (unable to decode)")));
+    if (!actions.empty())
+        append_hex(rows, label, actions);
 }
 
 std::expected<void, std::string> append_update(Rows& rows, base::ByteView update, bool is_legacy)

@@ -10,7 +10,7 @@
 namespace quorvant_solana::presets::swig
 {
 
-// How long the list is, then a line for each action, and the list as it stands.
+// How long the list is, a row for each action, and the list as it stands.
 void append_actions(Rows& rows, std::string_view label, base::ByteView actions);
 
 // What becomes of a role's actions. An old wallet's update is nothing but a list of them. An error says why the update
