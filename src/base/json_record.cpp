@@ -136,6 +136,8 @@ Value write_record(const void* record, const Record& table)
             std::ranges::move(within.get_ref<Value::object_t&>(), std::back_inserter(members));
             continue;
         }
+        if (field.write == nullptr)
+            continue;
         auto value = field.write(record);
         if (!field.omits_null || !value.is_null())
             members.emplace_back(field.key, std::move(value));

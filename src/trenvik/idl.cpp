@@ -5,48 +5,37 @@
 #include "base/json_record.h"
 #include "base/result.h"
 #include "base/text.h"
+#include "trenvik/idl_types.h"
 
 #include <algorithm>
 #include <map>
-#include <unordered_map>
 #include <utility>
 
 #include <fmt/format.h>
 
 namespace json = base::json;
-using json::Value;
-
-// What the tables below can't say.
-namespace base::json
-{
-
-template<>
-Result<trenvik::IdlType> read(Value&& value);
-template<>
-Result<trenvik::IdlFields> read(Value&& value);
-template<>
-Result<trenvik::IdlTypeDefinition::Body> read(Value&& value);
-
-template<>
-Value write(const trenvik::IdlAccount& account);
-template<>
-Value write(const trenvik::IdlEnumVariant& variant);
-template<>
-Value write(const trenvik::IdlType& type);
-template<>
-Value write(const trenvik::IdlFields& fields);
-template<>
-Value write(const trenvik::IdlTypeDefinition::Body& body);
-
-} // namespace base::json
 
 namespace trenvik
 {
+
+using json::Value;
+
+// What the tables below can't say.
+json::Result<void> read_json(Value&& value, IdlType& type);
+json::Result<void> read_json(Value&& value, IdlFields& fields);
+void to_json(Value& value, const IdlType& type);
+void to_json(Value& value, const IdlFields& fields);
+
+json::Choice json_choice(const IdlTypeDefinition::Body*)
+{
+    static constexpr std::string_view kinds[] = {"struct", "enum", "alias"};
+    return {"kind", kinds};
+}
+
 namespace
 {
 
 using Kind = IdlType::Kind;
-using Body = IdlTypeDefinition::Body;
 
 // The kinds of types in their order, with a second name for one of them.
 constexpr std::string_view keywords[] = {"array",  "bool", "bytes", "defined", "f32",    "f64",    "i128",
@@ -70,15 +59,13 @@ bool has_element(Kind kind)
     return kind == Kind::Array || kind == Kind::Option || kind == Kind::Vec;
 }
 
-constexpr std::string_view body_kinds[] = {"struct", "enum", "alias"};
-
 constexpr json::Field field_fields[] = {
     json::field<&IdlField::name>("name"),
     json::field<&IdlField::type>("type"),
 };
 constexpr json::Field variant_fields[] = {
     json::field<&IdlEnumVariant::name>("name"),
-    json::field<&IdlEnumVariant::fields>("fields"),
+    json::omittable<&IdlEnumVariant::fields>("fields"),
 };
 constexpr json::Field struct_fields[] = {json::field<&IdlTypeDefinition::Struct::fields>("fields", false)};
 constexpr json::Field enum_fields[] = {json::field<&IdlTypeDefinition::Enum::variants>("variants")};
@@ -87,15 +74,29 @@ constexpr json::Field definition_fields[] = {
     json::field<&IdlTypeDefinition::name>("name"),
     json::field<&IdlTypeDefinition::type>("type"),
 };
+
+// Written only where it is set.
+template<bool IdlAccount::* Mark>
+constexpr json::Field mark(std::string_view key)
+{
+    auto field = json::field<Mark>(key, false);
+    field.omits_null = true;
+    field.write = [](const void* account) {
+        return static_cast<const IdlAccount*>(account)->*Mark ? Value(true) : Value();
+    };
+    return field;
+}
+
+// The marks have second names, and hashes of documents don't cover the members of groups.
 constexpr json::Field account_fields[] = {
     json::field<&IdlAccount::name>("name"),
-    json::field<&IdlAccount::is_mut>("isMut", false),
-    json::field<&IdlAccount::is_signer>("isSigner", false),
-    json::field<&IdlAccount::is_optional>("isOptional", false),
-    json::field<&IdlAccount::is_mut>("writable", false),
-    json::field<&IdlAccount::is_signer>("signer", false),
-    json::field<&IdlAccount::is_optional>("optional", false),
-    json::field<&IdlAccount::members>("accounts", false),
+    mark<&IdlAccount::is_mut>("isMut"),
+    mark<&IdlAccount::is_signer>("isSigner"),
+    mark<&IdlAccount::is_optional>("isOptional"),
+    json::readable<&IdlAccount::is_mut>("writable", false),
+    json::readable<&IdlAccount::is_signer>("signer", false),
+    json::readable<&IdlAccount::is_optional>("optional", false),
+    json::readable<&IdlAccount::members>("accounts"),
 };
 constexpr json::Field instruction_fields[] = {
     json::field<&IdlInstruction::name>("name"),
@@ -118,243 +119,91 @@ constinit const json::Record IdlInstruction::record{"IdlInstruction", instructio
 namespace
 {
 
-json::Result<IdlType> read_named(Value&& reference)
+json::Result<void> read_name(Value&& reference, IdlType& type)
 {
-    IdlType type{.kind = Kind::Defined, .name_in_object = reference.is_object()};
+    type.name_in_object = reference.is_object();
     auto& name = type.name_in_object ? reference["name"] : reference;
     if (!name.is_string())
         return json::refuse("data did not match any variant of untagged enum Defined");
     type.name = std::move(name.get_ref<std::string&>());
-    return type;
+    return {};
 }
 
-json::Result<IdlType> read_array(Value&& payload)
+json::Result<void> read_array(Value&& payload, IdlType& type)
 {
     auto items = TRY(json::read_list(std::move(payload)));
     if (items.size() != 2)
         return json::refuse(
             fmt::format("invalid length {}, expected tuple variant IdlType::Array with 2 elements", items.size()));
-    IdlType type{.kind = Kind::Array};
     type.element.push_back(TRY(json::read<IdlType>(std::move(items[0]))));
     type.length = TRY(json::read_unsigned(items[1], 64));
-    return type;
-}
-
-json::Result<IdlType> read_with_payload(Kind kind, Value&& payload)
-{
-    if (kind == Kind::Array)
-        return read_array(std::move(payload));
-    if (kind == Kind::Defined)
-        return read_named(std::move(payload));
-    IdlType type{.kind = kind};
-    if (has_element(kind))
-        type.element.push_back(TRY(json::read<IdlType>(std::move(payload))));
-    else if (!payload.empty()) // null, or an object without members
-        return json::refuse("invalid type: expected unit");
-    return type;
+    return {};
 }
 
 } // namespace
 
-} // namespace trenvik
-
-namespace base::json
+json::Result<void> read_json(Value&& value, IdlType& type)
 {
-
-using namespace trenvik;
-
-template<>
-Result<IdlType> read(Value&& value)
-{
-    if (value.is_object()) {
-        if (value.size() != 1)
-            return refuse("invalid value: map, expected map with a single key");
-        const auto kind = kind_of(TRY(read_name(value.begin().key(), keywords)));
-        return read_with_payload(kind, std::move(*value.begin()));
-    }
-    const auto kind = kind_of(TRY(read_name(std::move(value), keywords)));
-    if (has_element(kind) || kind == Kind::Defined)
-        return refuse(
-            fmt::format("invalid type: unit variant, expected {} variant", kind == Kind::Array ? "tuple" : "newtype"));
-    return IdlType{.kind = kind};
+    const bool has_payload = value.is_object();
+    if (has_payload && value.size() != 1)
+        return json::refuse("invalid value: map, expected map with a single key");
+    type.kind = kind_of(TRY(json::read_name(has_payload ? Value(value.begin().key()) : std::move(value), keywords)));
+    const bool needs_payload = has_element(type.kind) || type.kind == Kind::Defined;
+    if (!has_payload && needs_payload)
+        return json::refuse(fmt::format("invalid type: unit variant, expected {} variant",
+                                        type.kind == Kind::Array ? "tuple" : "newtype"));
+    if (!has_payload)
+        return {};
+    auto& payload = *value.begin();
+    if (type.kind == Kind::Array)
+        return read_array(std::move(payload), type);
+    if (type.kind == Kind::Defined)
+        return read_name(std::move(payload), type);
+    if (needs_payload)
+        type.element.push_back(TRY(json::read<IdlType>(std::move(payload))));
+    else if (!payload.empty()) // null, or an object without members
+        return json::mismatch(payload, "unit");
+    return {};
 }
 
 // Fields with names are objects; an object that has no name among its members is a type.
-template<>
-Result<IdlFields> read(Value&& value)
+json::Result<void> read_json(Value&& value, IdlFields& fields)
 {
-    auto items = TRY(read_list(std::move(value)));
-    const bool have_names =
+    auto items = TRY(json::read_list(std::move(value)));
+    fields.have_names =
         std::ranges::all_of(items, [](const Value& item) { return item.is_object() && item.contains("name"); });
-    if (have_names)
-        return TRY(read<std::vector<IdlField>>(std::move(items)));
-    return TRY(read<std::vector<IdlType>>(std::move(items)));
-}
-
-template<>
-Result<Body> read(Value&& value)
-{
-    if (!value.is_object())
-        return refuse("invalid type: expected internally tagged enum IdlTypeDefinitionType");
-    const auto kind = value.find("kind");
-    if (kind == value.end())
-        return refuse("missing field `kind`");
-    switch (TRY(read_name(std::move(*kind), body_kinds))) {
-    case 0:
-        return TRY(read<IdlTypeDefinition::Struct>(std::move(value)));
-    case 1:
-        return TRY(read<IdlTypeDefinition::Enum>(std::move(value)));
-    default:
-        return TRY(read<IdlTypeDefinition::Alias>(std::move(value)));
+    for (auto& item : items) {
+        auto& field = fields.items.emplace_back();
+        if (fields.have_names)
+            field = TRY(json::read<IdlField>(std::move(item)));
+        else
+            field.type = TRY(json::read<IdlType>(std::move(item)));
     }
+    return {};
 }
 
-template<>
-Value write(const IdlAccount& account)
+void to_json(Value& value, const IdlType& type)
 {
-    Value out{{"name", account.name}};
-    constexpr std::pair<bool IdlAccount::*, const char*> marks[] = {
-        {&IdlAccount::is_mut, "isMut"}, {&IdlAccount::is_signer, "isSigner"}, {&IdlAccount::is_optional, "isOptional"}};
-    for (const auto& [mark, key] : marks)
-        if (account.*mark)
-            out[key] = true;
-    return out;
-}
-
-template<>
-Value write(const IdlEnumVariant& variant)
-{
-    Value out{{"name", variant.name}};
-    if (variant.fields)
-        out["fields"] = write(*variant.fields);
-    return out;
-}
-
-template<>
-Value write(const IdlType& type)
-{
+    Value payload;
+    if (type.kind == Kind::Defined)
+        payload = type.name_in_object ? Value{{"name", type.name}} : Value(type.name);
+    else if (type.kind == Kind::Array)
+        payload = Value::array({type.element.front(), type.length});
+    else if (has_element(type.kind))
+        payload = type.element.front();
     const auto keyword = keyword_of(type.kind);
-    switch (type.kind) {
-    case Kind::Array:
-        return {{keyword, Value::array({write(type.element.front()), type.length})}};
-    case Kind::Defined:
-        return {{keyword, type.name_in_object ? Value{{"name", type.name}} : Value(type.name)}};
-    default:
-        return has_element(type.kind) ? Value{{keyword, write(type.element.front())}} : Value(keyword);
-    }
+    value = payload.is_null() ? Value(keyword) : Value{{keyword, std::move(payload)}};
 }
 
-template<>
-Value write(const IdlFields& fields)
+void to_json(Value& value, const IdlFields& fields)
 {
-    return std::visit([](const auto& items) { return write(items); }, fields);
+    value = Value::array();
+    for (const auto& field : fields.items)
+        value.push_back(fields.have_names ? json::write(field) : json::write(field.type));
 }
 
-template<>
-Value write(const Body& body)
-{
-    Value out{{"kind", body_kinds[body.index()]}};
-    out.update(std::visit([](const auto& content) { return write(content); }, body));
-    return out;
-}
-
-} // namespace base::json
-
-namespace trenvik
-{
 namespace
 {
-
-// Finds the types that a document's types name, and makes sure that a value of them ends.
-class TypeResolver
-{
-public:
-    explicit TypeResolver(std::vector<IdlTypeDefinition>& types) : types_(types), heights_(types.size()) {}
-
-    IdlResult<void> resolve(std::vector<IdlInstruction>& instructions)
-    {
-        for (std::size_t i = 0; i < types_.size(); ++i)
-            if (!places_.emplace(types_[i].name, i).second)
-                return std::unexpected("multiple types with the same name detected: " + types_[i].name);
-        for (auto& definition : types_)
-            for_each_type(definition.type, [this](IdlType& type) { find(type); });
-        for (auto& instruction : instructions)
-            for (auto& argument : instruction.args)
-                find(argument.type);
-        for (std::size_t i = 0; i < types_.size(); ++i)
-            TRY(check(i));
-        return {};
-    }
-
-private:
-    static constexpr std::size_t most_names = 11; // that stand directly within one another
-
-    static void for_each_type(IdlFields& fields, auto&& use)
-    {
-        if (auto* named = std::get_if<0>(&fields))
-            for (auto& field : *named)
-                use(field.type);
-        else
-            for (auto& type : std::get<1>(fields))
-                use(type);
-    }
-
-    static void for_each_type(Body& body, auto&& use)
-    {
-        if (auto* structure = std::get_if<IdlTypeDefinition::Struct>(&body))
-            for_each_type(structure->fields, use);
-        else if (auto* alias = std::get_if<IdlTypeDefinition::Alias>(&body))
-            use(alias->value);
-        else
-            for (auto& variant : std::get<IdlTypeDefinition::Enum>(body).variants)
-                if (variant.fields)
-                    for_each_type(*variant.fields, use);
-    }
-
-    void find(IdlType& type) const
-    {
-        if (const auto place = places_.find(type.name); type.kind == Kind::Defined && place != places_.end())
-            type.definition = place->second;
-        for (auto& element : type.element)
-            find(element);
-    }
-
-    // What is nested within an option, a vector or an array isn't followed: reading it takes bytes, or an allowance.
-    // The height of a type that has been checked is known, so none is walked through again for each way to it.
-    IdlResult<void> check(std::size_t place)
-    {
-        const auto& name = types_[place].name;
-        if (path_.size() >= most_names)
-            return std::unexpected("defined types resolution max depth exceeded on type: " + name);
-        if (std::ranges::find(path_, place) != path_.end())
-            return std::unexpected("defined types cycle check failed. Recursive type found: " + name);
-        if (heights_[place] != 0 && path_.size() + heights_[place] <= most_names)
-            return {};
-        path_.push_back(place);
-        IdlResult<void> checked;
-        std::size_t height = 0;
-        for_each_type(types_[place].type, [&](const IdlType& type) {
-            if (!checked || type.kind != Kind::Defined)
-                return;
-            checked = type.definition == IdlType::unknown ? unknown_type(type.name) : check(type.definition);
-            if (checked)
-                height = std::max(height, heights_[type.definition]);
-        });
-        path_.pop_back();
-        heights_[place] = height + 1;
-        return checked;
-    }
-
-    static IdlResult<void> unknown_type(const std::string& name)
-    {
-        return std::unexpected(fmt::format("type {} not found in IDL", name));
-    }
-
-    std::vector<IdlTypeDefinition>& types_;
-    std::vector<std::size_t> heights_; // of names that stand directly within one another; 0 before a type is checked
-    std::vector<std::size_t> path_;
-    std::unordered_map<std::string_view, std::size_t> places_;
-};
 
 struct Member {
     std::string group; // with a point behind it
@@ -364,10 +213,10 @@ struct Member {
 void list_members(const std::vector<IdlAccount>& accounts, const std::string& group, std::vector<Member>& members)
 {
     for (const auto& account : accounts) {
-        if (account.members.empty())
-            members.push_back({group, &account});
+        if (account.members)
+            list_members(*account.members, account.name + ".", members);
         else
-            list_members(account.members, account.name + ".", members);
+            members.push_back({group, &account});
     }
 }
 
@@ -441,7 +290,7 @@ IdlResult<Idl> decode_idl_data(std::string_view document)
     }
     if (parsed->contains("types"))
         idl.types = TRY(read_all<IdlTypeDefinition>(*parsed, "types"));
-    TRY(TypeResolver(idl.types).resolve(idl.instructions));
+    TRY(resolve_types(idl));
     return idl;
 }
 
@@ -454,7 +303,7 @@ IdlResult<base::Bytes> compute_default_anchor_discriminator(std::string_view ins
     return base::Bytes(digest.begin(), digest.begin() + 8);
 }
 
-std::string to_json(const Idl& idl)
+std::string idl_json(const Idl& idl)
 {
     Value document{{"instructions", json::write(idl.instructions)}};
     if (!idl.types.empty())
@@ -470,7 +319,7 @@ std::string compute_idl_hash(std::string_view document)
 
 std::string idl_hash_of(const Idl& idl)
 {
-    return hash(to_json(idl));
+    return hash(idl_json(idl));
 }
 
 } // namespace trenvik

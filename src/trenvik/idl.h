@@ -58,8 +58,11 @@ struct IdlField {
     static const base::json::Record record;
 };
 
-// The content of a struct or of an enum's variant: with names, or by position alone.
-using IdlFields = std::variant<std::vector<IdlField>, std::vector<IdlType>>;
+// The content of a struct or of an enum's variant. It has names, or goes by position alone.
+struct IdlFields {
+    std::vector<IdlField> items;
+    bool have_names = true;
+};
 
 struct IdlEnumVariant {
     std::string name;
@@ -95,7 +98,7 @@ struct IdlAccount {
     bool is_mut = false;
     bool is_signer = false;
     bool is_optional = false;
-    std::vector<IdlAccount> members = {};
+    std::optional<std::vector<IdlAccount>> members = {}; // of a group
 
     static const base::json::Record record;
 };
@@ -128,7 +131,7 @@ IdlResult<Idl> decode_idl_data(std::string_view document);
 IdlResult<base::Bytes> compute_default_anchor_discriminator(std::string_view instruction_name);
 
 // The record as compact JSON.
-std::string to_json(const Idl& idl);
+std::string idl_json(const Idl& idl);
 
 // The SHA-256 of a document, in lowercase hex. White space and the spelling of texts and numbers make no difference.
 std::string compute_idl_hash(std::string_view document);

@@ -178,17 +178,14 @@ private:
         return list;
     }
 
-    IdlResult<Value> read(const std::vector<IdlType>& types)
-    {
-        Value list = Value::array();
-        for (const auto& type : types)
-            list.push_back(TRY(read(type)));
-        return list;
-    }
-
     IdlResult<Value> read(const IdlFields& fields)
     {
-        return std::visit([this](const auto& content) { return read(content); }, fields);
+        if (fields.have_names)
+            return read(fields.items);
+        Value list = Value::array();
+        for (const auto& field : fields.items)
+            list.push_back(TRY(read(field.type)));
+        return list;
     }
 
     IdlResult<Value> read(const IdlTypeDefinition::Struct& structure) { return read(structure.fields); }

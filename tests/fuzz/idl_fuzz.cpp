@@ -22,7 +22,7 @@ void decode(base::ByteView input)
     const auto idl = decode_idl_data(document);
     if (!idl)
         return;
-    const auto again = decode_idl_data(to_json(*idl));
+    const auto again = decode_idl_data(idl_json(*idl));
     if (!again || idl_hash_of(*again) != idl_hash_of(*idl))
         std::abort();
     if (end == static_cast<std::ptrdiff_t>(input.size()))

@@ -199,15 +199,16 @@ TEST(DeFi, ShowsWhatItCannotRead)
 {
     const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
         {"FUTARELBfJfQ8RDGhg1wdhddq1odMAJUePHFuBYfUxKq", "MetaDAO Futarchy", "MetaDAO Futarchy IDL not available"},
-        {"whirLbMiicVdio4qvUfM5KAg6Ct8VwpYzGff3uctyCc", "Orca Whirlpool", "Unknown instruction type"},
-        {"JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4", "Jupiter", "Unknown instruction type"},
+        {"whirLbMiicVdio4qvUfM5KAg6Ct8VwpYzGff3uctyCc", "Orca Whirlpool",
+         "The program's document has no such instruction"},
+        {"JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4", "Jupiter", "The program's document has no such instruction"},
     };
     for (const auto& [program, name, reason] : cases) {
         const Call call({{"program", program}, {"data", "0102"}, {"accounts", {program}}});
-        EXPECT_EQ(outline(show(call)),
-                  fmt::format("{0}: Unknown Instruction\n  Program: {1}\nin full\n  Program ID: {1}\n  Reason: {2}\n"
-                              "  Account 1: {1}\n  Instruction Data: 0102\n",
-                              name, program, reason));
+        EXPECT_EQ(outline(show(call)), fmt::format("{0}: Unknown Instruction\n  Program: {0}\n  Status: Unknown "
+                                                   "instruction type\nin full\n  Program ID: {1}\n  Reason: {2}\n"
+                                                   "  Account 1: {1}\n  Instruction Data: 0102\n",
+                                                   name, program, reason));
     }
 }
 

@@ -107,17 +107,14 @@ private:
         return items;
     }
 
-    Value put(const std::vector<trenvik::IdlType>& types)
-    {
-        auto items = Value::array();
-        for (const auto& type : types)
-            items.push_back(put(type));
-        return items;
-    }
-
     Value put(const trenvik::IdlFields& fields)
     {
-        return std::visit([&](const auto& content) { return put(content); }, fields);
+        if (fields.have_names)
+            return put(fields.items);
+        auto items = Value::array();
+        for (const auto& field : fields.items)
+            items.push_back(put(field.type));
+        return items;
     }
 
     Value put(const trenvik::IdlTypeDefinition::Struct& structure, int) { return put(structure.fields); }

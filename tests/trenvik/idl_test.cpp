@@ -139,6 +139,7 @@ TEST(Idl, NamesTheMembersOfGroups)
         {"name":"payer"},
         {"name":"in","accounts":[{"name":"owner"},{"name":"source"}]},
         {"name":"out","accounts":[{"name":"owner"},{"name":"deep","accounts":[{"name":"recipient"}]}]},
+        {"name":"nobody","accounts":[]},
         {"name":"payer"}]}]})");
     ASSERT_TRUE(idl) << idl.error();
     std::vector<std::string> names;
@@ -166,7 +167,7 @@ TEST(Idl, HashesWhatADocumentSays)
             {"name":"f","type":{"array":[{"defined":{"name":"E","generics":[]}},4]}},
             {"name":"o","type":{"option":{"vec":{"defined":"E"}}}}]}},{"name":"A","type":{"kind":"alias","value":"u8"}}]})");
     ASSERT_TRUE(idl) << idl.error();
-    EXPECT_EQ(to_json(*idl),
+    EXPECT_EQ(idl_json(*idl),
               R"({"instructions":[{"name":"go","discriminator":[1],"accounts":[)"
               R"({"name":"a","isMut":true,"isSigner":true},{"name":"g"}],"args":[{"name":"k","type":"publicKey"}]}],)"
               R"("types":[{"name":"E","type":{"kind":"enum","variants":[{"name":"X"},{"name":"Y","fields":["u8"]}]}},)"
@@ -174,7 +175,7 @@ TEST(Idl, HashesWhatADocumentSays)
               R"({"name":"f","type":{"array":[{"defined":{"name":"E"}},4]}},)"
               R"({"name":"o","type":{"option":{"vec":{"defined":"E"}}}}]}},)"
               R"({"name":"A","type":{"kind":"alias","value":"u8"}}]})");
-    EXPECT_EQ(idl_hash_of(*idl), compute_idl_hash(to_json(*idl)));
+    EXPECT_EQ(idl_hash_of(*idl), compute_idl_hash(idl_json(*idl)));
 }
 
 // Types that each hold twenty of the next take twenty times as long with every one, if nobody stops.

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/result.h"
+#include "quorvant/field_builders.h"
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/presets/layouts.h"
 #include "trenvik/idl_document.h"
@@ -15,6 +16,9 @@
 
 namespace quorvant_solana::presets
 {
+
+using quorvant::field_builders::create_text_field;
+
 std::string Described::title() const
 {
     return fmt::format("{}: {}", program->name, idl->name);
@@ -65,7 +69,7 @@ std::expected<Described, std::string> describe(const Instruction& instruction, c
 {
     const auto found = trenvik::find_instruction_by_discriminator_ref(instruction.data, idl);
     if (!found)
-        return std::unexpected("Unknown instruction type");
+        return std::unexpected("The program's document has no such instruction");
     auto args = TRY(trenvik::parse_data_into_args(instruction.data, **found, idl));
     return Described{&instruction, &program, *found, std::move(args)};
 }
@@ -99,7 +103,10 @@ quorvant::Result<Shown> by_document(const Instruction& instruction)
         return show(*described);
     base::log::write(base::log::Level::Warn, fmt::format("Failed to parse {} instruction {} with IDL: {}", program.name,
                                                          instruction.index, described.error()));
-    return undecoded(instruction, fmt::format("{}: Unknown Instruction", program.name), described.error());
+    auto shown = undecoded(instruction, fmt::format("{}: Unknown Instruction", program.name), described.error());
+    shown.condensed = {create_text_field("Program", program.name),
+                       create_text_field("Status", "Unknown instruction type")};
+    return shown;
 }
 
 } // namespace quorvant_solana::presets

@@ -124,6 +124,7 @@ void jupiter_swap(const Described& described, Shown& shown)
     out.append_rows(shown.expanded, "Output", "Quoted Output Amount");
     append_recipient(shown.expanded, described, out);
     append_rates(shown.expanded, described);
+    shown.expanded.push_back(create_text_field("Accounts", list_accounts(*described.instruction)));
     shown.expanded.push_back(create_raw_data_field(described.instruction->data));
 }
 
