@@ -69,7 +69,7 @@ public:
         }
         const auto payers = context_.payers.of(paid_coins());
         add_gas_owner(rows, context_, payers);
-        const bool is_exact_output = is_swap() && !exact_input_ && !card_.exact_output_title.empty();
+        const bool is_exact_output = !exact_input_ && !card_.exact_output_title.empty();
         return VisualizeResult{make_card({.label = std::string(card_.label),
                                           .title = fill(is_exact_output ? card_.exact_output_title : card_.title),
                                           .subtitle = from(payers),
@@ -79,12 +79,10 @@ public:
     }
 
 private:
-    bool is_swap() const { return card_.swap.way != Swap::Way::NoSwap; }
-
     quorvant::Result<void> read_swap()
     {
         const auto& swap = card_.swap;
-        if (!is_swap())
+        if (swap.way == Swap::Way::NoSwap)
             return {};
         a_to_b_ = swap.way == Swap::Way::Argument ? TRY(number<bool>({.position = swap.a_to_b, .parameter = "is_a2b"}))
                                                   : swap.way == Swap::Way::AToB;
@@ -108,7 +106,7 @@ private:
     {
         SuiArguments coins;
         for (const auto position : card_.coins) {
-            if (position != 0 && position < call_.arguments.size())
+            if (position < call_.arguments.size())
                 coins.push_back(call_.arguments[position]);
         }
         return coins;

@@ -64,7 +64,8 @@ struct CallCard {
     std::string_view title;
     std::string_view summary;
     std::array<Row, 10> rows;
-    std::array<std::uint8_t, 2> coins = {}; // the arguments that the call takes money from; 0 for none
+    // The arguments that hold money. Where there are none, the first one stands in: a shared object, which is nobody's.
+    std::array<std::uint8_t, 2> coins = {};
     Swap swap = {};
     std::string_view exact_output_title = {};
 };

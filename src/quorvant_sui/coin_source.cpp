@@ -12,6 +12,9 @@ using quorvant::QuorvantError;
 
 constexpr int most_hops = 32;
 
+// No coin has a longer type. One could stand in thousands of rows, because a coin can be split into as many.
+constexpr std::size_t longest_type = 500;
+
 // One step back from a value to what it was made of; nothing where the trail ends.
 struct Step {
     std::optional<SuiArgument> from = {};
@@ -74,7 +77,7 @@ quorvant::Result<CoinSource> trace_coin(const ptb::Block& block, const SuiArgume
             source.units = step.units;
         if (is_open && step.coin_type)
             source.calls.push_back(place);
-        if (!source.coin_type)
+        if (!source.coin_type && step.coin_type && step.coin_type->size() <= longest_type)
             source.coin_type = std::move(step.coin_type);
         if (!step.from)
             return source;
@@ -139,7 +142,8 @@ void Payers::pass(std::size_t command)
     const auto* call = block_->call(command);
     const bool is_join = call != nullptr && ptb::is_balance_or_coin_call(*call) && call->function.text == "join";
     for (const auto& [value, role] : ptb::command_arguments(block_->commands()[command])) {
-        all.add(shares(value));
+        if (role != ptb::Role::Amount) // a number that was read off a coin moves none of it
+            all.add(shares(value));
         if (role == ptb::Role::Destination || (is_join && !receiver))
             receiver = value;
     }

@@ -73,41 +73,37 @@ quorvant::Result<void> check_supported(const TransactionDataV1& transaction)
     return {};
 }
 
-// The fields of a transaction's commands.
-class Commands
+// What is shown of a transaction's commands.
+struct CommandFields {
+    std::vector<AnnotatedPayloadField> transfers;
+    std::vector<AnnotatedPayloadField> others;
+    std::optional<TransactionSummary> summary; // if one call is all that the transaction does
+    std::vector<std::size_t> uncovered;
+};
+
+class CommandRenderer
 {
 public:
-    Commands(const TransactionDataV1& transaction, const ProgrammableTransaction& program, bool decode_transfers)
-        : transaction_(transaction),
-          block_(program),
-          decode_transfers_(decode_transfers),
-          covered_(program.commands.size())
+    CommandRenderer(const ProgrammableTransaction& program, bool decode_transfers)
+        : block_(program), decode_transfers_(decode_transfers), covered_(program.commands.size())
     {
-        Payers payers(block_, transaction.sender, transaction.gas.owner);
+    }
+
+    CommandFields render(const SuiAddress& sender, const SuiAddress& gas_owner) &&
+    {
+        Payers payers(block_, sender, gas_owner);
         Describer describer(block_);
-        for (std::size_t place = 0; place < program.commands.size(); ++place) {
-            show({transaction_.sender, transaction_.gas.owner, block_, payers, describer, place});
+        for (std::size_t place = 0; place < covered_.size(); ++place) {
+            show({sender, gas_owner, block_, payers, describer, place});
             payers.pass(place);
         }
-    }
-
-    std::vector<AnnotatedPayloadField> transfers;
-    std::vector<AnnotatedPayloadField> calls;
-
-    // What one call says of the whole transaction, if it is alone.
-    std::optional<TransactionSummary> summary() const
-    {
-        return results_ == 1 && transfers.empty() ? summary_ : std::nullopt;
-    }
-
-    std::vector<std::size_t> uncovered() const
-    {
-        std::vector<std::size_t> places;
         for (std::size_t place = 0; place < covered_.size(); ++place) {
             if (!covered_[place])
-                places.push_back(place);
+                fields_.uncovered.push_back(place);
         }
-        return places;
+        if (shown_calls_ != 1 || !fields_.transfers.empty())
+            fields_.summary.reset();
+        return std::move(fields_);
     }
 
 private:
@@ -122,7 +118,7 @@ private:
         covered_[context.command_index] =
             !std::holds_alternative<Publish>(command) && !std::holds_alternative<Upgrade>(command);
         if (auto merge = visualize_lost_merge(context))
-            calls.push_back(*std::move(merge));
+            fields_.others.push_back(*std::move(merge));
     }
 
     void show_transfer(const VisualizerContext& context)
@@ -131,11 +127,12 @@ private:
             return;
         covered_[context.command_index] = true;
         auto cards = visualize_transfers(context);
-        if (!cards)
-            transfers.push_back(unresolved("Transfer Command", cards.error().message()));
-        else
-            for (auto& card : *cards)
-                add(transfers, std::move(card));
+        if (!cards) {
+            fields_.transfers.push_back(unresolved("Transfer Command", cards.error().message()));
+            return;
+        }
+        for (auto& card : *cards)
+            add(fields_.transfers, std::move(card));
     }
 
     void show_call(const VisualizerContext& context, const SuiProgrammableMoveCall& call)
@@ -146,20 +143,20 @@ private:
         const auto& [protocol, known] = *found;
         base::log::write(base::log::Level::Debug,
                          fmt::format("Handling command Some(\"{}\") with visualizer {}(\"{}\")",
-                                     to_string(block_.commands()[context.command_index]), kind_names[static_cast<std::size_t>(protocol.kind)],
-                                     protocol.name));
+                                     to_string(block_.commands()[context.command_index]),
+                                     kind_names[static_cast<std::size_t>(protocol.kind)], protocol.name));
         covered_[context.command_index] = true;
         const auto* card = std::get_if<CallCard>(&known.shown);
         auto result =
             card != nullptr ? quorvant_sui::show(context, call, *card) : std::get<Show*>(known.shown)(context, call);
         if (!result) {
             const auto label = fmt::format("{} {}::{}", protocol.name, known.module, known.function);
-            calls.push_back(unresolved(label, result.error().message()));
+            fields_.others.push_back(unresolved(label, result.error().message()));
             return;
         }
-        ++results_;
-        summary_ = std::move(result->summary);
-        add(calls, *std::move(result));
+        ++shown_calls_;
+        fields_.summary = std::move(result->summary);
+        add(fields_.others, *std::move(result));
     }
 
     void add(std::vector<AnnotatedPayloadField>& fields, VisualizeResult&& result)
@@ -169,12 +166,11 @@ private:
         fields.push_back(std::move(result.field));
     }
 
-    const TransactionDataV1& transaction_;
     ptb::Block block_;
     bool decode_transfers_;
     std::vector<bool> covered_;
-    std::size_t results_ = 0;
-    std::optional<TransactionSummary> summary_;
+    std::size_t shown_calls_ = 0;
+    CommandFields fields_;
 };
 
 quorvant::Result<SignablePayloadField> show_details(const TransactionDataV1& transaction)
@@ -201,14 +197,15 @@ quorvant::Result<void> add_commands(quorvant::ConversionResult& result, const Tr
     if (const auto within_limits = check_limits(*program); !within_limits)
         return refuse(within_limits.error());
 
-    Commands commands(transaction, *program, options.decode_transfers);
+    auto commands =
+        CommandRenderer(*program, options.decode_transfers).render(transaction.sender, transaction.gas.owner);
     auto& payload = result.payload;
     std::ranges::move(commands.transfers, std::back_inserter(payload.fields));
-    std::ranges::move(commands.calls, std::back_inserter(payload.fields));
-    result.uncovered_commands = commands.uncovered();
-    if (auto summary = commands.summary()) {
-        payload.title = std::move(summary->title);
-        payload.subtitle = std::move(summary->subtitle);
+    std::ranges::move(commands.others, std::back_inserter(payload.fields));
+    result.uncovered_commands = std::move(commands.uncovered);
+    if (commands.summary) {
+        payload.title = std::move(commands.summary->title);
+        payload.subtitle = std::move(commands.summary->subtitle);
     }
     return {};
 }
@@ -218,8 +215,7 @@ std::optional<base::Bytes> write_intermediate_output(const TransactionDataV1& tr
     const auto output = build_intermediate_output(transaction);
     if (output)
         return base::packed::write(*output, base::packed::borsh);
-    base::log::write(base::log::Level::Warn,
-                     "Failed to build Sui intermediate output: " + output.error().message());
+    base::log::write(base::log::Level::Warn, "Failed to build Sui intermediate output: " + output.error().message());
     return std::nullopt;
 }
 

@@ -204,8 +204,7 @@ private:
             return refuse("Object or funds withdrawal in an address or u64 slot");
         if (const auto* object = std::get_if<ObjectInput>(&input))
             return budget_.charge_value({{"object", std::visit(ObjectJson(), *object)}});
-        return budget_.charge_value(
-            {{"funds_withdrawal", TRY(withdrawal_json(std::get<FundsWithdrawal>(input)))}});
+        return budget_.charge_value({{"funds_withdrawal", TRY(withdrawal_json(std::get<FundsWithdrawal>(input)))}});
     }
 
     quorvant::Result<Value> pure_json(base::ByteView bytes, Slot slot)
@@ -283,8 +282,10 @@ quorvant::Result<SuiIntermediateOutput> build_intermediate_output(const Transact
     Arguments arguments(program->inputs, budget);
     for (const auto& command : program->commands)
         output.commands.push_back(TRY(build_command(command, arguments)));
-    output.gas = {std::to_string(transaction.gas.budget), std::to_string(transaction.gas.price),
-                  prefixed_hex(transaction.gas.owner), {}};
+    output.gas = {std::to_string(transaction.gas.budget),
+                  std::to_string(transaction.gas.price),
+                  prefixed_hex(transaction.gas.owner),
+                  {}};
     for (const auto& object : transaction.gas.payment)
         output.gas.payment.push_back(to_canonical_string(object_ref_json(object)));
     output.expiration = TRY(expiration_text(transaction.expiration));

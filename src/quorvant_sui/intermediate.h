@@ -19,10 +19,9 @@ struct SuiIntermediateCommand {
     std::string function;
     std::vector<std::string> type_arguments;
     std::string arguments; // canonical JSON
-    static constexpr auto members =
-        std::tuple(&SuiIntermediateCommand::kind, &SuiIntermediateCommand::package, &SuiIntermediateCommand::module,
-                   &SuiIntermediateCommand::function, &SuiIntermediateCommand::type_arguments,
-                   &SuiIntermediateCommand::arguments);
+    static constexpr auto members = std::tuple(
+        &SuiIntermediateCommand::kind, &SuiIntermediateCommand::package, &SuiIntermediateCommand::module,
+        &SuiIntermediateCommand::function, &SuiIntermediateCommand::type_arguments, &SuiIntermediateCommand::arguments);
 };
 
 struct SuiGasSummary {

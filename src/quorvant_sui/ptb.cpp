@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <limits>
 #include <tuple>
 
@@ -42,24 +43,22 @@ struct Collector {
     void operator()(const Upgrade& upgrade) const { all.push_back({upgrade.ticket, Role::Ticket}); }
 };
 
+// Numbers, addresses and the elements of a list are copied.
+bool leaves_value(const Use& use)
+{
+    return use.role == Role::Recipient || use.role == Role::Amount || use.role == Role::Element;
+}
+
 bool may_modify(const Block& block, const Use& use, const Exemption& exempt, Transfers transfers)
 {
-    switch (use.role) {
-    case Role::Argument:
+    if (use.role == Role::Argument)
         return !exempt(*block.call(use.command));
-    case Role::Object:
-        return transfers == Transfers::Change;
-    case Role::Recipient:
-    case Role::Amount:
-    case Role::Element:
-        return false;
-    case Role::Coin:
-    case Role::Destination:
-    case Role::Source:
-    case Role::Ticket:
-        break;
-    }
-    return true;
+    return use.role != Role::Object || transfers == Transfers::Change;
+}
+
+std::span<const Use> find(const std::vector<Use>& uses, const SuiArgument& value)
+{
+    return std::ranges::equal_range(uses, canonical(value), {}, &Use::value);
 }
 
 template<std::size_t N>
@@ -95,12 +94,18 @@ Block::Block(const ProgrammableTransaction& transaction) : transaction_(&transac
         for (const auto& [value, role] : command_arguments(commands()[place]))
             uses_.push_back({canonical(value), place, role});
     }
-    std::ranges::stable_sort(uses_, {}, &Use::value);
+    std::ranges::sort(uses_, {}, [](const Use& use) { return std::tie(use.value, use.command); });
+    std::ranges::remove_copy_if(uses_, std::back_inserter(touches_), leaves_value);
 }
 
 std::span<const Use> Block::uses(const SuiArgument& value) const
 {
-    return std::ranges::equal_range(uses_, canonical(value), {}, &Use::value);
+    return find(uses_, value);
+}
+
+std::span<const Use> Block::touches(const SuiArgument& value) const
+{
+    return find(touches_, value);
 }
 
 const SuiProgrammableMoveCall* Block::call(std::size_t command) const
@@ -161,7 +166,7 @@ quorvant::Result<std::size_t> producing_command(const Block& block, std::size_t 
 quorvant::Result<void> ensure_unmodified_before(const Block& block, const SuiArgument& value, std::size_t consumer,
                                                 std::string_view what, const Exemption& exempt, Transfers transfers)
 {
-    for (const auto& use : block.uses(value)) {
+    for (const auto& use : block.touches(value)) {
         if (use.command >= consumer)
             break;
         if (may_modify(block, use, exempt, transfers))

@@ -43,8 +43,9 @@ public:
     const std::vector<SuiCommand>& commands() const { return transaction_->commands; }
     const std::vector<SuiCallArg>& inputs() const { return transaction_->inputs; }
 
-    // In the order of the commands.
+    // In the order of the commands: all uses of a value, and those that may change it or take it away.
     std::span<const Use> uses(const SuiArgument& value) const;
+    std::span<const Use> touches(const SuiArgument& value) const;
 
     // The call or the input at a place, if there is one.
     const SuiProgrammableMoveCall* call(std::size_t command) const;
@@ -54,6 +55,7 @@ public:
 private:
     const ProgrammableTransaction* transaction_;
     std::vector<Use> uses_;
+    std::vector<Use> touches_; // apart, because thousands of commands may read one number
 };
 
 std::unexpected<quorvant::QuorvantError> missing(std::string text);

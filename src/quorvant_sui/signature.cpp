@@ -32,18 +32,10 @@ constexpr base::ByteArray<32> p256_order{0xff, 0xff, 0xff, 0xff, 0x00, 0x00, 0x0
                                          0xff, 0xff, 0xff, 0xff, 0xff, 0xbc, 0xe6, 0xfa, 0xad, 0xa7, 0x17,
                                          0x9e, 0x84, 0xf3, 0xb9, 0xca, 0xc2, 0xfc, 0x63, 0x25, 0x51};
 
-std::string with_standard_alphabet(std::string text)
+// Unpadded, and in no other alphabet.
+std::optional<base::Bytes> read_base64url(const std::string& text)
 {
-    std::ranges::replace(text, '-', '+');
-    std::ranges::replace(text, '_', '/');
-    return text;
-}
-
-std::optional<base::Bytes> unbase64url(const std::string& text)
-{
-    if (text.find_first_of("+/=") != text.npos)
-        return std::nullopt;
-    return base::unbase64(with_standard_alphabet(text));
+    return text.find_first_of("+/=") == text.npos ? base::unbase64url(text) : std::nullopt;
 }
 
 std::optional<Value> parse_object(std::string_view text)
@@ -70,7 +62,7 @@ std::optional<std::string> decode_piece(const std::string& piece, std::size_t of
     if (piece.size() < 2 || end == 1)
         return std::nullopt;
     // Whatever stands for the missing characters fills whole bytes that are dropped again.
-    const auto bytes = unbase64url(std::string(offset, 'A') + piece);
+    const auto bytes = read_base64url(std::string(offset, 'A') + piece);
     if (!bytes)
         return std::nullopt;
     return std::string(base::text_of(base::ByteView(*bytes).subspan(std::min(offset, bytes->size()))));
@@ -199,7 +191,7 @@ bool is_plausible(const PasskeySignature& passkey)
     if (!client_data || signature == nullptr || member(*client_data, "type") != "webauthn.get" ||
         !member(*client_data, "origin"))
         return false;
-    const auto challenge = unbase64url(member(*client_data, "challenge").value_or("="));
+    const auto challenge = read_base64url(member(*client_data, "challenge").value_or("="));
     const auto cross_origin = client_data->find("crossOrigin");
     const base::ByteView scalars = signature->signature;
     return challenge && challenge->size() == 32 &&
@@ -232,7 +224,7 @@ packed::Result<ZkLoginSignature::Claim> ZkLoginSignature::Claim::read(packed::Re
 packed::Result<ZkLoginSignature::Header> ZkLoginSignature::Header::read(packed::Reader& reader)
 {
     Header header{TRY(reader.read<std::string>())};
-    const auto bytes = unbase64url(header.text);
+    const auto bytes = read_base64url(header.text);
     const auto object = bytes ? parse_object(base::text_of(*bytes)) : std::nullopt;
     if (!object || member(*object, "alg") != "RS256" || !member(*object, "kid"))
         return std::unexpected("a token has no header");

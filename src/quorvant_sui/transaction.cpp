@@ -135,13 +135,13 @@ packed::Result<Genesis> Genesis::read(packed::Reader& reader)
     return Genesis{};
 }
 
-packed::Result<Validity::Proposers> Validity::Proposers::read(packed::Reader& reader)
+packed::Result<AllowedProposers> AllowedProposers::read(packed::Reader& reader)
 {
     const auto epoch = TRY(reader.read<std::uint64_t>());
     auto proposers = TRY(reader.read<std::vector<std::uint32_t>>());
     if (proposers.empty())
         return std::unexpected("a list of proposers is empty");
-    return Proposers{epoch, std::move(proposers)};
+    return AllowedProposers{epoch, std::move(proposers)};
 }
 
 const ObjectID& object_id(const ObjectInput& object)
@@ -217,6 +217,8 @@ std::expected<void, std::string> check_limits(const ProgrammableTransaction& tra
         TRY(check(arguments, ptb::command_arguments(command).size()));
         if (const auto* call = std::get_if<SuiProgrammableMoveCall>(&command))
             TRY(check_types(call->type_arguments));
+        if (const auto* vector = std::get_if<MakeMoveVec>(&command); vector != nullptr && vector->element_type)
+            TRY(check_types({&*vector->element_type, 1}));
         const auto* transfer = std::get_if<TransferObjects>(&command);
         for (const auto& object : transfer != nullptr ? transfer->objects : SuiArguments()) {
             if (!sent.insert(ptb::canonical(object)).second)

@@ -173,17 +173,16 @@ struct ValidDuring {
         std::tuple(&ValidDuring::min_epoch, &ValidDuring::max_epoch, &ValidDuring::min_timestamp,
                    &ValidDuring::max_timestamp, &ValidDuring::chain, &ValidDuring::nonce);
 };
+struct AllowedProposers {
+    std::uint64_t epoch = 0;
+    std::vector<std::uint32_t> proposers; // one at least
+
+    static base::packed::Result<AllowedProposers> read(base::packed::Reader& reader);
+    void write(base::packed::Writer& writer) const { writer.put(epoch).put(proposers); }
+};
 struct Validity {
-    struct Proposers {
-        std::uint64_t epoch = 0;
-        std::vector<std::uint32_t> proposers; // one at least
-
-        static base::packed::Result<Proposers> read(base::packed::Reader& reader);
-        void write(base::packed::Writer& writer) const { writer.put(epoch).put(proposers); }
-    };
-
     ValidDuring during;
-    std::optional<Proposers> allowed;
+    std::optional<AllowedProposers> allowed;
     static constexpr auto members = std::tuple(&Validity::during, &Validity::allowed);
 };
 using TransactionExpiration = std::variant<NoExpiration, ExpiresAtEpoch, ValidDuring, Validity>;

@@ -4,6 +4,8 @@
 #include "quorvant_sui/coin.h"
 #include "quorvant_sui/inputs.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
@@ -105,6 +107,26 @@ quorvant::Result<VisualizeResult> visualize_transfer_command(const VisualizerCon
     return VisualizeResult{make_card(std::move(card)), std::move(source.calls)};
 }
 
+// A coin that is still there after the transaction, and whose it is.
+struct MergeTarget {
+    std::optional<SuiAddress> owner; // nobody's: anybody may split it
+    SuiAddress address;              // of the coin, or of the account whose gas coin it is
+    std::string name;
+    std::string_view description;
+};
+
+std::optional<MergeTarget> find_target(const VisualizerContext& context, const SuiArgument& coin)
+{
+    if (std::holds_alternative<GasCoin>(coin))
+        return MergeTarget{context.gas_owner, context.gas_owner, "Gas owner", "the gas coin of another account"};
+    const auto* object = context.block.object_input(coin);
+    if (object == nullptr)
+        return std::nullopt;
+    if (std::holds_alternative<SharedObject>(*object))
+        return MergeTarget{{}, object_id(*object), "Shared object", "a shared object, which anybody may empty"};
+    return MergeTarget{context.sender, object_id(*object), "Coin of the sender", "a coin of the sender"};
+}
+
 } // namespace
 
 quorvant::Result<std::vector<VisualizeResult>> visualize_transfers(const VisualizerContext& context)
@@ -120,26 +142,23 @@ quorvant::Result<std::vector<VisualizeResult>> visualize_transfers(const Visuali
 std::optional<quorvant::AnnotatedPayloadField> visualize_lost_merge(const VisualizerContext& context)
 {
     const auto* merge = std::get_if<MergeCoins>(&context.block.commands()[context.command_index]);
-    if (merge == nullptr)
+    const auto target = merge != nullptr ? find_target(context, merge->destination) : std::nullopt;
+    if (!target)
         return std::nullopt;
-    const auto* object = context.block.object_input(merge->destination);
-    const auto* shared = object != nullptr ? std::get_if<SharedObject>(object) : nullptr;
-    const bool is_foreign = std::holds_alternative<GasCoin>(merge->destination) && context.gas_owner != context.sender;
-    if (shared == nullptr && !is_foreign)
+    const auto givers = context.payers.of(merge->sources);
+    const auto keeps_them = [&](const SuiAddress& giver) { return giver == target->owner; };
+    if (std::ranges::all_of(givers, keeps_them))
         return std::nullopt;
 
-    const std::string title = shared != nullptr ? "Coins are merged into a shared object, which anybody may empty"
-                                                : "Coins are merged into the gas coin of another account";
-    Card card{.label = "Merge Command",
-              .title = title,
-              .subtitle = from(context.payers.of(merge->sources)),
-              .summary = title};
-    card.rows.push_back(create_address_field("Destination",
-                                             base::prefixed_hex(shared != nullptr ? shared->id : context.gas_owner),
-                                             shared != nullptr ? "Shared object" : "Gas owner"));
+    const auto title = fmt::format("Coins are given away: they are merged into {}", target->description);
+    Card card{.label = "Merge Command", .title = title, .subtitle = from(givers), .summary = title};
+    for (const auto& giver : givers)
+        card.rows.push_back(create_address_field("From", base::prefixed_hex(giver)));
+    card.rows.push_back(create_address_field("Destination", base::prefixed_hex(target->address), target->name));
+    std::vector<std::string> coins;
     for (const auto& source : merge->sources)
-        card.rows.push_back(
-            create_text_field("Merged Coin", context.describer.describe_coin(source, context.command_index)));
+        coins.push_back(context.describer.describe_coin(source, context.command_index));
+    card.rows.push_back(create_text_field("Merged Coins", fmt::format("{}", fmt::join(coins, "; "))));
     return quorvant::marked(quorvant::Completeness::Undecoded, make_card(std::move(card)));
 }
 

@@ -138,7 +138,7 @@ constexpr KnownCall calls[] = {
          .label = "Cetus Utils Transfer Coin To Sender",
          .title = "Cetus Utils: Transfer {coin 0} to Sender",
          .summary = "Transfer {coin 0} to sender",
-         .rows = {user, Row{Type, "Coin"}},
+         .rows = {user, Row{Type, "Coin"}, Row{CoinAmount, "Amount", 0, "coin", 0}},
      }},
 };
 

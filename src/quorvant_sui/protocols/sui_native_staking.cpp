@@ -54,6 +54,8 @@ quorvant::Result<VisualizeResult> request_add_stake(const VisualizerContext& con
     auto& rows = preview.expanded.emplace().fields;
     for (const auto& payer : payers)
         rows.push_back(create_address_field("From", base::prefixed_hex(payer)));
+    if (payers.back() != context.sender)
+        rows.push_back(create_address_field("Stake Owner", base::prefixed_hex(context.sender)));
     rows.push_back(validator ? create_address_field("Validator", *validator) : unresolved("Validator", not_available));
     rows.push_back(amount);
     return VisualizeResult{create_preview_layout_field("Stake Command", title, std::move(preview)),

@@ -91,6 +91,8 @@ await add('sponsored_merge', (tx) => {
     tx.mergeCoins(coin, [part]);
     tx.transferObjects([coin], EVE);
 }, { gasOwner: BOB });
+await add('sponsored_gift', (tx) => tx.mergeCoins(tx.object(owned('cc')), [tx.splitCoins(tx.gas, [5000000000])]), { gasOwner: BOB });
+await add('sponsored_rest', (tx) => tx.mergeCoins(tx.gas, [tx.splitCoins(tx.gas, [5])]), { gasOwner: BOB });
 await add('merge_into_gas', (tx) => tx.mergeCoins(tx.gas, [tx.object(owned('cc'))]));
 await add('merge_into_foreign_gas', (tx) => tx.mergeCoins(tx.gas, [tx.object(owned('cc'))]), { gasOwner: BOB });
 await add('merge_into_shared', (tx) => {
@@ -103,6 +105,7 @@ const stake = (tx, coin, validator) =>
     tx.moveCall({ target: '0x3::sui_system::request_add_stake',
                   arguments: [tx.object(Inputs.SharedObjectRef({ objectId: '0x5', initialSharedVersion: 1, mutable: true })), coin, validator] });
 await add('stake', (tx) => stake(tx, tx.splitCoins(tx.gas, [1000000000]), tx.pure.address(VALIDATOR)));
+await add('stake_of_a_sponsor', (tx) => stake(tx, tx.splitCoins(tx.gas, [1000000000]), tx.pure.address(VALIDATOR)), { gasOwner: BOB });
 await add('stake_with_hidden_validator', (tx) => {
     const option = tx.moveCall({ target: '0x1::option::some', typeArguments: ['address'], arguments: [tx.pure.address(VALIDATOR)] });
     const validator = tx.moveCall({ target: '0x1::option::destroy_some', typeArguments: ['address'], arguments: [option] });
@@ -237,6 +240,8 @@ await add('cetus_router', (tx) => {
     call(tx, CETUS + 'router::check_coin_threshold', [USDC], [received, ...u64(tx, 4900000)]);
     call(tx, CETUS + 'utils::transfer_coin_to_sender', [USDC], [received]);
 });
+await add('cetus_gift_of_a_sponsor', (tx) =>
+    call(tx, CETUS + 'utils::transfer_coin_to_sender', [SUI], [tx.splitCoins(tx.gas, [5000000000])]), { gasOwner: BOB });
 await add('cetus_liquidity', (tx) => {
     const [config, pool, clock] = [tx.object(shared('61')), tx.object(shared('62')), tx.object.clock()];
     const [position, a, b] = [tx.object(shared('64')), tx.object(owned('cc')), tx.object(owned('cd'))];

@@ -1,0 +1,47 @@
+// Feeds: quorvant_sui
+#include "quorvant_sui/converter.h"
+#include "quorvant_sui/signature.h"
+
+#include <cstdlib>
+
+using namespace quorvant_sui;
+
+namespace
+{
+
+// The memory that a field takes, about.
+std::size_t weight(const quorvant::SignablePayloadField& field)
+{
+    std::size_t sum = sizeof(field) + 2 * field.common.fallback_text.size();
+    const auto* preview = field.as<quorvant::SignablePayloadFieldPreviewLayout>();
+    if (preview == nullptr || !preview->expanded)
+        return sum;
+    for (const auto& row : preview->expanded->fields)
+        sum += weight(row.signable_payload_field);
+    return sum;
+}
+
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
+{
+    const base::ByteView input(data, size);
+    (void)base::packed::read<UserSignature>(input, base::packed::bcs);
+
+    const auto wrapper = SuiTransactionWrapper::from_string(base::prefixed_hex(input));
+    if (!wrapper)
+        return 0;
+    const bool is_bare = input.front() == 0;
+    if (is_bare && !base::equal(encode(wrapper->transaction), input))
+        std::abort(); // what is read is written in the same form
+    const auto result = SuiQuorvantConverter().to_quorvant_payload(
+        *wrapper, {.decode_transfers = true, .include_intermediate_output = true});
+    if (!result)
+        return 0;
+    std::size_t sum = 0;
+    for (const auto& field : result->payload.fields)
+        sum += weight(field);
+    if (sum > 100'000 + 2'000 * size)
+        std::abort(); // what is shown stays a multiple of it
+    return 0;
+}
