@@ -17,8 +17,6 @@ namespace
 using namespace base::json;
 using base::U128;
 
-constexpr U128 half = U128{1} << 127;
-
 std::expected<U128, std::string> parse_amount(std::string_view text)
 {
     if (text.starts_with('+'))
@@ -46,8 +44,9 @@ struct Change {
 std::expected<Change, std::string> parse_change(std::string_view text)
 {
     const bool is_negative = text.starts_with('-');
-    const auto amount = is_negative ? base::u128_from_decimal(text.substr(1)) : parse_amount(text).value_or(half);
-    if (!amount || *amount > half || (*amount == half && !is_negative))
+    const auto amount = base::u128_from_decimal(text.substr(is_negative || text.starts_with('+') ? 1 : 0));
+    const auto largest = (U128{1} << 127) - (is_negative ? 0 : 1);
+    if (!amount || *amount > largest)
         return std::unexpected("expected a signed amount in decimal digits, within 128 bits");
     return Change{*amount, is_negative};
 }

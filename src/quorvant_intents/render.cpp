@@ -28,6 +28,9 @@ using tokens::Provenance;
 
 constexpr unsigned near_decimals = 24;
 
+// The gas of a transaction pays for fewer checks of signatures than that.
+constexpr std::size_t max_signed_payloads = 2048;
+
 std::unexpected<QuorvantError> refuse_content(std::string text)
 {
     return quorvant::refuse(QuorvantError::Kind::ValidationError, std::move(text));
@@ -37,6 +40,12 @@ std::unexpected<QuorvantError> refuse_content(std::string text)
 std::string present_value(std::string_view text)
 {
     return text.empty() ? "(empty)\\" : charset_escaped(text);
+}
+
+// A field that people must not overlook. The kind is for machines.
+SignablePayloadField diagnostic(std::string_view kind, std::string_view message)
+{
+    return create_text_field("Warning", fmt::format("{}: {}", kind, charset_safe(message)));
 }
 
 // The rows of one intent.
@@ -193,12 +202,26 @@ Fields show_signature(const verify::Extracted& extracted)
                                               signer, derived))};
 }
 
-} // namespace
-
-SignablePayloadField diagnostic(std::string_view kind, std::string_view message)
+// One of several signed messages.
+Result<void> section(std::size_t position, std::size_t count, const SignedPayload& payload,
+                     const tokens::Registry& registry, SettlementNetwork network, Fields& fields)
 {
-    return create_text_field("Warning", fmt::format("{}: {}", kind, charset_safe(message)));
+    const auto extracted = verify::verify_and_extract(payload);
+    fields.push_back(create_text_field("Signed Intent", fmt::format("{} of {}", position, count)));
+    fields.push_back(create_text_field("Standard", payload.standard->name));
+    std::ranges::move(show_signature(extracted), std::back_inserter(fields));
+    if (!extracted.payload) {
+        fields.push_back(marked(Completeness::Undecoded,
+                                diagnostic("extraction", fmt::format("could not extract the envelope/intents: {}",
+                                                                     extracted.payload.error()))));
+        return {};
+    }
+    if (!extracted.undeclared.empty())
+        fields.push_back(diagnostic("extraction", extracted.undeclared));
+    return render_single(*extracted.payload, registry, network, fields);
 }
+
+} // namespace
 
 Fields rejected_metadata_diagnostics(const std::vector<token_signature::RejectedTokenMetadata>& rejected)
 {
@@ -250,22 +273,19 @@ Result<void> render_single(const DefusePayload& message, const tokens::Registry&
     return {};
 }
 
-Result<void> section(std::size_t position, std::size_t count, const SignedPayload& payload,
-                     const tokens::Registry& registry, SettlementNetwork network, Fields& fields)
+Result<void> try_decode_execute_intents(base::ByteView args, const tokens::Registry& registry,
+                                        SettlementNetwork network, Fields& fields)
 {
-    const auto extracted = verify::verify_and_extract(payload);
-    fields.push_back(create_text_field("Signed Intent", fmt::format("{} of {}", position, count)));
-    fields.push_back(create_text_field("Standard", payload.standard->name));
-    std::ranges::move(show_signature(extracted), std::back_inserter(fields));
-    if (!extracted.payload) {
-        fields.push_back(marked(Completeness::Undecoded,
-                                diagnostic("extraction", fmt::format("could not extract the envelope/intents: {}",
-                                                                     extracted.payload.error()))));
-        return {};
-    }
-    if (!extracted.undeclared.empty())
-        fields.push_back(diagnostic("extraction", extracted.undeclared));
-    return render_single(*extracted.payload, registry, network, fields);
+    const auto decoded = args::decode_args(args);
+    if (!decoded)
+        return quorvant::refuse(QuorvantError::Kind::ConversionError, "input was not valid JSON: " + decoded.error());
+    const auto& payloads = decoded->signed_payloads;
+    if (payloads.size() > max_signed_payloads)
+        return refuse_content(
+            fmt::format("{} signed payloads in one call (at most {})", payloads.size(), max_signed_payloads));
+    for (std::size_t i = 0; i < payloads.size(); ++i)
+        TRY(section(i + 1, payloads.size(), payloads[i], registry, network, fields));
+    return {};
 }
 
 } // namespace quorvant_intents::render

@@ -3,7 +3,7 @@
 #include "base/hex.h"
 #include "base/text.h"
 #include "quorvant/field_builders.h"
-#include "quorvant_intents/intents.h"
+#include "quorvant_intents/render.h"
 #include "quorvant_intents/text.h"
 #include "quorvant_near/actions.h"
 #include "quorvant_near/presets/wrap.h"
@@ -35,16 +35,6 @@ static_assert(quorvant::varuvaro::QuorvantConverter<NearQuorvantConverter, NearT
 std::unexpected<QuorvantError> refuse(std::string text)
 {
     return quorvant::refuse(QuorvantError::Kind::ValidationError, std::move(text));
-}
-
-template<class T>
-Result<T> shown(intents::Result<T>&& result)
-{
-    if (result)
-        return *std::move(result);
-    if (result.error().kind == intents::NearIntentsError::Kind::Refused)
-        return refuse(std::move(result.error().text));
-    return quorvant::refuse(QuorvantError::Kind::ConversionError, result.error().message());
 }
 
 Result<std::optional<SettlementNetwork>>
@@ -105,17 +95,18 @@ public:
         for (const auto& action : all) {
             append(fields_, TRY(actions::render_action(action, all.size(), receiver)));
             if (const auto* args = signed_messages(action))
-                append(fields_, TRY(shown(intents::try_decode_execute_intents(*args, registry, network_))));
+                TRY(intents::render::try_decode_execute_intents(*args, registry, network_, fields_));
         }
         return payload(title_for(all, receiver), "NearTx");
     }
 
     Result<quorvant::SignablePayload> convert(const DefusePayload& message) &&
     {
-        const auto registry = token_registry(consumes_token_registry(message));
-        auto [title, fields] = TRY(shown(render_message(message, registry, network_)));
-        append(fields_, std::move(fields));
-        return payload(std::move(title), "NearMessage");
+        const auto& all = message.content.intents;
+        const auto registry = token_registry(
+            std::ranges::any_of(all, [](const intents::Intent& intent) { return intent.kind->moves_tokens(); }));
+        TRY(intents::render::render_single(message, registry, network_, fields_));
+        return payload(intents::render::title_for_intents(all), "NearMessage");
     }
 
     Result<quorvant::SignablePayload> convert(const Nep413Payload& message) &&

@@ -1,6 +1,6 @@
 // Feeds: quorvant_near
 #include "base/hex.h"
-#include "quorvant_intents/intents.h"
+#include "quorvant_intents/render.h"
 #include "quorvant_near/converter.h"
 
 #include <cstdlib>
@@ -38,9 +38,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     show(base::text_of(input)); // messages
     show(base::prefixed_hex(input));
     const quorvant_intents::tokens::Registry registry(std::make_shared<const NearTokenRegistry>());
-    if (const auto fields =
-            quorvant_intents::try_decode_execute_intents(input, registry, quorvant_intents::SettlementNetwork::Mainnet))
-        check(*fields, size);
+    quorvant_intents::render::Fields fields;
+    (void)quorvant_intents::render::try_decode_execute_intents(input, registry,
+                                                               quorvant_intents::SettlementNetwork::Mainnet, fields);
+    check(fields, size);
 
     const auto transaction = base::packed::read<primitives::Transaction>(input, primitives::borsh);
     if (transaction && !base::equal(base::packed::write(*transaction, primitives::borsh), input))

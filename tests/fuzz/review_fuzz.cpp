@@ -17,6 +17,8 @@ struct Kind {
 
 constexpr std::string_view secp256k1 = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";
 
+constexpr std::string_view near = "8a88e3dd7409f195fd52db2d3cba5d72ca6709bf1d94121bf3748801b40f6f5c";
+
 constexpr Kind kinds[] = {
     {&ReviewStore::decode_ethereum_request, "m/44'/60'/0'/0/0", secp256k1},
     {&ReviewStore::decode_eip712, "m/44'/60'/0'/0/0", secp256k1},
@@ -26,6 +28,8 @@ constexpr Kind kinds[] = {
      "9af211329b2fc82e5efe906062c730082819b23fe8394bc435e0b1bf0458eb54"},
     {&ReviewStore::decode_sui, "m/44'/784'/0'/0'/0'",
      "d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a"},
+    {&ReviewStore::decode_near, "m/44'/397'/0'", near},
+    {&ReviewStore::decode_near_nep413, "m/44'/397'/0'", near},
 };
 
 } // namespace
@@ -42,7 +46,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const auto id = (store.*kind.decode)({.payload = payload,
                                           .account = {kind.path, public_key},
                                           .chain_id = 1,
-                                          .is_typed = !payload.empty() && payload.front() == 2},
+                                          .is_typed = !payload.empty() && payload.front() == 2,
+                                          .near_account_id = "alice.near"},
                                          0);
     if (!id)
         return 0;

@@ -1,3 +1,4 @@
+#include "quorvant_intents/strict.h"
 #include "tests/expected.h"
 #include "tests/quorvant/outline.h"
 #include "tests/quorvant_intents/vectors.h"
@@ -13,8 +14,13 @@ namespace
 
 std::string show(const Value& message, SettlementNetwork network = SettlementNetwork::Mainnet)
 {
-    const auto shown = try_render_single_intent(message.dump(), test::no_tokens(), network);
-    return shown ? shown->title + "\n" + test::outline(shown->fields) : shown.error().message() + "\n";
+    const auto payload = DefusePayload::parse(message.dump());
+    if (!payload)
+        return payload.error() + "\n";
+    render::Fields fields;
+    const auto shown = render::render_single(*payload, test::no_tokens(), network, fields);
+    return shown ? render::title_for_intents(payload->content.intents) + "\n" + test::outline(fields)
+                 : shown.error().text + "\n";
 }
 
 Value message(Value intent)
@@ -47,25 +53,22 @@ TEST(Intents, AreRefusedWhereTheVerifierRefusesThem)
               "token_diff entry for nep141:wrap.near has a zero delta\n");
 }
 
-TEST(Intents, TellWhyAMessageIsNotRead)
+TEST(Intents, BelongToOneNetwork)
+{
+    const auto withdrawal = message({{"intent", "native_withdraw"}, {"receiver_id", "bob.near"}, {"amount", "1"}});
+    EXPECT_EQ(show(withdrawal, SettlementNetwork::Testnet),
+              "signer account 'alice.near' does not match resolved network Testnet\n");
+}
+
+TEST(UndeclaredKeys, AreNamedInTheirOrder)
 {
     const auto refusal = [](std::string_view json) {
-        return try_render_single_intent(json, test::no_tokens(), SettlementNetwork::Mainnet).error().message();
+        return strict::require_declared_keys(json, defuse_payload_keys).error();
     };
-    EXPECT_EQ(refusal(R"({"foo":1})"), "input was not valid JSON: missing field `signer_id` at line 1 column 9");
-    EXPECT_EQ(refusal(R"({"signer_id":5})"), "malformed intents payload: invalid type: integer `5`, expected a string "
-                                             "at line 1 column 14");
-    // Fractions and repeated keys make no other message of it.
-    EXPECT_TRUE(refusal(R"({"signer_id":5,"x":1.5,"x":2})").starts_with("malformed intents payload: "));
-
-    auto extra = message({{"intent", "native_withdraw"}, {"receiver_id", "bob.near"}, {"amount", "1"}});
-    extra["x"] = 1;
-    extra["a"] = 1;
-    EXPECT_EQ(show(extra), "fields this payload does not declare: x, a\n");
-    extra.erase("x");
-    extra.erase("a");
-    EXPECT_EQ(show(extra, SettlementNetwork::Testnet),
-              "signer account 'alice.near' does not match resolved network Testnet\n");
+    EXPECT_EQ(refusal(R"({"x":1,"intents":[],"a":1.5,"x":2})"), "fields this payload does not declare: x, a");
+    EXPECT_EQ(refusal("[1]"), "not a JSON object");
+    EXPECT_TRUE(strict::looks_like_intents(R"({"signer_id":5,"x":1.5,"x":2})"));
+    EXPECT_FALSE(strict::looks_like_intents("{}"));
 }
 
 TEST(Intents, MayBeLeftOutButNotNull)
@@ -75,7 +78,7 @@ TEST(Intents, MayBeLeftOutButNotNull)
     EXPECT_THAT(show(cancelling), testing::EndsWith("Warning: empty-intents: this envelope carries no intents; signing "
                                                     "it moves nothing but spends the nonce\n"));
     cancelling["intents"] = nullptr;
-    EXPECT_THAT(show(cancelling), testing::StartsWith("malformed intents payload: invalid type: null"));
+    EXPECT_THAT(show(cancelling), testing::StartsWith("invalid type: null"));
 }
 
 TEST(Intents, WarnOfADeadlineAndOfATransferToOneself)
@@ -117,9 +120,10 @@ TEST(Intents, ShowANotificationOnlyWhereOneIsSent)
 TEST(ExecuteIntents, SaysWhatItCannotRead)
 {
     const auto show_call = [](const Value& args) {
-        const auto fields =
-            try_decode_execute_intents(base::bytes_of(args.dump()), test::no_tokens(), SettlementNetwork::Mainnet);
-        return fields ? test::outline(*fields) : fields.error().message();
+        render::Fields fields;
+        const auto shown = render::try_decode_execute_intents(base::bytes_of(args.dump()), test::no_tokens(),
+                                                              SettlementNetwork::Mainnet, fields);
+        return shown ? test::outline(fields) : shown.error().text;
     };
     EXPECT_EQ(show_call({{"signed", Value::array()}}), "");
     EXPECT_THAT(show_call({{"signed", Value::array()}, {"x", 1}}),

@@ -1,6 +1,8 @@
 #include "quorvant_intents/token_signature.h"
 #include "tests/quorvant_intents/vectors.h"
 
+#include <cstdlib>
+
 #include <gtest/gtest.h>
 
 using namespace quorvant_intents;
@@ -68,6 +70,17 @@ TEST(TokenMetadata, IsVouchedForByTheKeysOfItsOrigin)
     EXPECT_EQ(judge("nep141:gold.near", wrong_origin),
               "nep141:gold.near: token metadata signature validation failed: Unsupported algorithm: ed25519. Only "
               "secp256k1 is supported for this origin chain.");
+}
+
+TEST(TokenMetadata, IsVouchedForByTheKeysOfTheEnvironment)
+{
+    const auto entry = signed_entry(3);
+    ::setenv("QUORVANT_SOL_TOKEN_SIGNERS", ("no key, " + entry.key + " ,").c_str(), 1);
+    const auto& signers = authorized_token_metadata_signers();
+    EXPECT_EQ(signers.size(), 1U);
+    EXPECT_EQ(judge(entry.asset, entry.metadata, signers), "signed");
+    const auto same_key = signed_entry(1);
+    EXPECT_EQ(judge(same_key.asset, same_key.metadata, signers), "unrecognized signer");
 }
 
 TEST(TokenMetadata, IsRefusedForAReason)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/json_record.h"
-#include "quorvant_intents/intents.h"
+#include "quorvant_intents/render.h"
 #include "quorvant_intents/verify.h"
 #include "tests/support.h"
 

@@ -4,7 +4,7 @@
 #include "keldo_decode/near/fields.h"
 #include "keldo_decode/near_intents.h"
 #include "keldo_decode/review/store.h"
-#include "quorvant_intents/intents.h"
+#include "quorvant_intents/render.h"
 #include "quorvant_intents/verify.h"
 #include "quorvant_near/actions.h"
 #include "quorvant_near/converter.h"
@@ -175,10 +175,12 @@ Result<void> show_intents(const FunctionCall& call, Review& review)
 {
     static const quorvant_intents::tokens::Registry registry(
         std::make_shared<const quorvant_intents::tokens::NearTokenRegistry>());
-    const auto fields = quorvant_intents::try_decode_execute_intents(call.args, registry, SettlementNetwork::Mainnet);
-    if (!fields)
-        return malformed(fields.error().message());
-    add_fields(*fields, review);
+    quorvant_intents::render::Fields fields;
+    const auto shown =
+        quorvant_intents::render::try_decode_execute_intents(call.args, registry, SettlementNetwork::Mainnet, fields);
+    if (!shown)
+        return malformed(shown.error().message());
+    add_fields(fields, review);
     return {};
 }
 
