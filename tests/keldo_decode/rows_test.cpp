@@ -85,3 +85,20 @@ TEST(Rows, KeepOutsideTextOnItsLine)
     EXPECT_EQ(rows.fields(),
               (std::vector<ReviewField>{{R"("Memo\nFee")", R"("thanks\nAmount: 5")"}, {"Memo", "grüezi"}}));
 }
+
+TEST(Rows, EndWhereNobodyWouldReadOn)
+{
+    Rows rows;
+    for (int i = 0; i < 20'000; ++i)
+        rows.push("a", "b");
+    EXPECT_EQ(rows.completeness(), Completeness::Complete);
+    rows.push("a", "b");
+    rows.push("a", "b");
+    EXPECT_EQ(rows.completeness(), Completeness::Undecoded);
+    EXPECT_EQ(rows.fields().size(), 20'001U);
+    EXPECT_EQ(rows.fields().back().label, "Too much to show");
+
+    Rows text;
+    text.push("a", std::string(40 << 20, 'b'));
+    EXPECT_EQ(text.fields().front().label, "Too much to show");
+}

@@ -181,6 +181,8 @@ Result<void> show_record(const Table& table, const Record& record, std::string_v
         }
         std::size_t number = 0;
         for (const auto item : record.list(field.number)) {
+            if (rows.is_full())
+                return {};
             const auto within = proto::read(item, any);
             if (field.show == Show::Extensions)
                 show_extension(within, join(prefix, field.label), rows);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace keldo_decode::cosmos::proto
 {
@@ -54,13 +55,14 @@ std::optional<Tag> take_tag(base::Cursor& input)
 
 std::optional<Value> take_value(base::Cursor& input, Tag tag)
 {
+    const auto place = input.rest().first(0);
     std::uint64_t size = tag.wire == Fixed64 ? 8 : 4;
     if (tag.wire == Varint || tag.wire == Sized) {
         const auto number = take_varint(input);
         if (!number)
             return std::nullopt;
         if (tag.wire == Varint)
-            return Value{tag.number, *number};
+            return Value{tag.number, *number, place};
         size = *number;
     }
     const auto bytes = input.take(size);
@@ -112,11 +114,13 @@ std::uint64_t normal(Type type, std::uint64_t value)
 Result<Record> Record::read(base::ByteView bytes, const Table& table, int levels)
 {
     Record record;
+    auto field = table.fields.begin(); // most often the one of the value before
     for (base::Cursor input(bytes); !input.done();) {
         const auto tag = take_tag(input);
         if (!tag)
             return std::unexpected(Unreadable());
-        const auto field = std::ranges::find(table.fields, tag->number, &Field::number);
+        if (field == table.fields.end() || field->number != tag->number)
+            field = std::ranges::find(table.fields, tag->number, &Field::number);
         if (field == table.fields.end()) {
             if (!skip(input, *tag, levels))
                 return std::unexpected(Unreadable());
@@ -169,7 +173,7 @@ public:
         auto values = TRY(Record::read(bytes, table, levels)).values_;
         if (table.is_choice && !values.empty())
             std::erase_if(values, [last = values.back().number](const Value& value) { return value.number != last; });
-        std::ranges::stable_sort(values, {}, &Value::number);
+        std::ranges::sort(values, {}, [](const Value& value) { return std::pair(value.number, value.bytes.data()); });
 
         base::Bytes out;
         out.reserve(bytes.size());

@@ -50,7 +50,7 @@ struct Table {
     bool is_choice = false; // only the last of its fields that is given counts
 };
 
-// One field as it was read: a number, or bytes.
+// One field as it was read: a number, or bytes. The bytes of a number are none, at its place.
 struct Value {
     std::uint32_t number;
     std::uint64_t integer = 0;

@@ -17,10 +17,16 @@ using quorvant::SignablePayloadFieldPreviewLayout;
 
 constexpr int deepest = 8;
 
+// Nobody reads more. What comes behind is left out, and the last row says so.
+constexpr std::size_t most_rows = 20'000;
+constexpr std::size_t most_text = 32 << 20;
+
 // Text that would leave its line or turn the direction of others is written with escapes, so that nothing of it is
 // lost.
 std::string one_line(std::string_view text)
 {
+    if (std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; }))
+        return std::string(text); // as most texts are, and all long ones
     auto safe = base::neutralize(text);
     return safe == text ? safe : base::quote(text);
 }
@@ -99,36 +105,59 @@ std::string join(std::string_view prefix, std::string_view label)
 
 void Rows::push(std::string_view label, std::string_view value)
 {
-    copy({one_line(label), one_line(value)});
+    put(label, value, true, false);
 }
 
 void Rows::local(std::string_view label, std::string_view value)
 {
-    copy({one_line(label), one_line(value), true, true});
+    put(label, value, true, true);
 }
 
 void Rows::unknown(std::string_view label, std::string_view value, Completeness left)
 {
-    copy({one_line(label), one_line(value), false});
+    put(label, value, false, false);
     lower_to(left);
 }
 
 void Rows::gap(std::string_view label, std::string_view value, Completeness left)
 {
-    copy({one_line(label), one_line(value), false, true});
+    put(label, value, false, true);
     lower_to(left);
+}
+
+void Rows::put(std::string_view label, std::string_view value, bool decoded, bool own)
+{
+    if (has_room(label.size() + value.size()))
+        copy({one_line(label), one_line(value), decoded, own});
 }
 
 void Rows::copy(ReviewField row)
 {
+    const auto size = row.label.size() + row.value.size();
+    if (!has_room(size))
+        return;
+    text_size_ += size;
     if (!row.decoded)
         lower_to(Completeness::Partial);
     fields_.push_back(std::move(row));
 }
 
+bool Rows::has_room(std::size_t text_size)
+{
+    if (is_full_)
+        return false;
+    is_full_ = fields_.size() == most_rows || text_size > most_text - text_size_;
+    if (is_full_) {
+        fields_.push_back({"Too much to show", "more follows that has no row here", false, true});
+        lower_to(Completeness::Undecoded);
+    }
+    return !is_full_;
+}
+
 void Rows::copy(const Rows& rows)
 {
-    fields_.insert(fields_.end(), rows.fields_.begin(), rows.fields_.end());
+    for (const auto& row : rows.fields_)
+        copy(row);
     lower_to(rows.completeness_);
 }
 
@@ -147,7 +176,7 @@ void Rows::add(std::span<const SignablePayloadField> fields)
 
 void Rows::add(const SignablePayloadField& field, std::string_view prefix, bool decoded, int depth)
 {
-    if (field.as<quorvant::SignablePayloadFieldDivider>() != nullptr)
+    if (is_full_ || field.as<quorvant::SignablePayloadFieldDivider>() != nullptr)
         return;
     const auto label = join(prefix, field.common.label);
     const auto* list = list_within(field);
@@ -158,7 +187,7 @@ void Rows::add(const SignablePayloadField& field, std::string_view prefix, bool 
     decoded = decoded && !is_cut;
     if (has_rows && !is_cut) {
         if (const auto heading = heading_of(field); !heading.empty())
-            copy({one_line(label), one_line(heading), decoded});
+            put(label, heading, decoded, false);
         for (const auto& inner : list->fields)
             add(inner.signable_payload_field, label, decoded, depth + 1);
     } else if (decoded && quorvant::completeness(field) == Completeness::Complete) {

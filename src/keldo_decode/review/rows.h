@@ -44,13 +44,20 @@ public:
 
     void lower_to(Completeness completeness);
 
+    // Whether there is more than anybody would read: then the last row says so, and further ones are left out.
+    bool is_full() const { return is_full_; }
+
     const std::vector<ReviewField>& fields() const { return fields_; }
     Completeness completeness() const { return completeness_; }
 
 private:
+    void put(std::string_view label, std::string_view value, bool decoded, bool own);
     void add(const quorvant::SignablePayloadField& field, std::string_view prefix, bool decoded, int depth);
+    bool has_room(std::size_t text_size);
 
     std::vector<ReviewField> fields_;
+    std::size_t text_size_ = 0;
+    bool is_full_ = false;
     Completeness completeness_ = Completeness::Complete;
 };
 
