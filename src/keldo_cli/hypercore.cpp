@@ -142,6 +142,15 @@ Outcome<SignedResponse> read_answer(const Request& request, base::ByteView body)
     return response;
 }
 
+// A person has signed, so an answer that can't be taken in is shown: it may still be imported later.
+Outcome<store::Proposal> take_in(const std::string& id, const SignedResponse& response, Desk& desk)
+{
+    auto proposal = desk.store.import_response(id, response, desk.exchange);
+    if (!proposal)
+        console::notice(fmt::format("the answer of the phone: {}\n", response.to_json()));
+    return proposal;
+}
+
 Outcome<Value> run(const Operation::ScanResponse& asked, Desk& desk)
 {
     const auto request = TRY(desk.store.request(asked.id, asked.request_id));
@@ -152,7 +161,7 @@ Outcome<Value> run(const Operation::ScanResponse& asked, Desk& desk)
     const auto response = read_answer(request, *body);
     if (!response)
         return Value{{"status", "incomplete"}, {"error", response.error().message()}};
-    const auto proposal = TRY(desk.store.import_response(asked.id, *response, desk.exchange));
+    const auto proposal = TRY(take_in(asked.id, *response, desk));
     return Value{{"status", "complete"}, {"proposal", view(proposal)}};
 }
 
@@ -166,8 +175,7 @@ Outcome<Value> run(const Operation::ReceiveResponse& asked, Desk& desk)
         return response.has_value();
     };
     const auto body = TRY(receive::scan(UrType::KeldoHypercoreSignature, phone_limit, is_answer));
-    const auto response = TRY(read_answer(request, body));
-    return view(TRY(desk.store.import_response(asked.id, response, desk.exchange)));
+    return view(TRY(take_in(asked.id, TRY(read_answer(request, body)), desk)));
 }
 
 bool is_uuid(std::string_view text)
@@ -184,15 +192,13 @@ Outcome<Value> run(const Operation::BleSign& asked, Desk& desk)
     if (asked.device && !is_uuid(*asked.device))
         return refuse("device must be a peripheral UUID");
     const auto request = TRY(desk.store.request(asked.id, asked.request_id));
-    const auto key = TRY(desk.home.load_identity());
-    const auto phone = TRY(TRY(desk.home.load_peers()).find(asked.peer));
+    const auto [key, phone] = TRY(desk.home.load_pairing(asked.peer));
     const auto link = TRY(transport::BleCentral::connect(asked.device, phone_limit));
     auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
     keldo_wire::entropy::OsEntropy entropy;
     const auto answer =
         TRY(coordinator::sign(key, phone.pin(), {UrType::KeldoHypercoreRequest, std::move(body)}, *link, entropy));
-    const auto response = TRY(read_answer(request, answer.body));
-    return view(TRY(desk.store.import_response(asked.id, response, desk.exchange)));
+    return view(TRY(take_in(asked.id, TRY(read_answer(request, answer.body)), desk)));
 }
 
 Outcome<Value> run(const Operation::Submit& asked, Desk& desk)
@@ -216,7 +222,7 @@ scan::Slot answer_slot()
 Outcome<Value> dispatch(const Home& home, Value&& operation, scan::Slot& answers)
 {
     const auto asked = TRY(read_operation(std::move(operation)));
-    Desk desk{home, store::Store(home.directory() / "hypercore"), {}, answers};
+    Desk desk{home, store::Store(home), {}, answers};
     auto result = TRY(std::visit([&](const auto& what) { return run(what, desk); }, asked));
     if (result.dump().size() > max_result)
         return refuse("HyperCore result exceeds native message limit");

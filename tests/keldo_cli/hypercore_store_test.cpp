@@ -1,57 +1,20 @@
+#include "base/json_record.h"
 #include "keldo_cli/clock.h"
-#include "keldo_cli/hypercore/store.h"
+#include "tests/keldo_cli/hypercore.h"
 #include "tests/keldo_cli/killed.h"
-#include "tests/keldo_cli/temporary_folder.h"
-#include "tests/keldo_hypercore/signers.h"
 #include "tests/support.h"
 
-#include <functional>
 #include <thread>
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace keldo_cli;
-using namespace keldo_cli::hypercore::store;
 using namespace test::hypercore;
-using keldo_cli::hypercore::network::Reply;
 using keldo_cli::hypercore::network::Unanswered;
-using test::TemporaryFolder;
 
 namespace
 {
-
-constexpr std::string_view resting = R"({"status":"ok","response":{"type":"order","data":{"statuses":[)"
-                                     R"({"resting":{"oid":77}}]}}})";
-
-std::string signers(std::initializer_list<int> numbers, int threshold)
-{
-    auto users = Value::array();
-    for (const int number : numbers)
-        users.push_back(address(number));
-    return Value{{"authorizedUsers", users}, {"threshold", threshold}}.dump();
-}
-
-// An exchange that answers as it is told, and counts what it was sent.
-class Exchange final : public NetworkClient
-{
-public:
-    std::function<Reply()> membership = [] { return parsed(signers({3, 2, 1}, 2)); };
-    std::function<Reply(const Value&)> order = [](const Value&) { return Value{{"status", "unknownOid"}}; };
-    std::function<Reply()> submission = [] { return parsed(resting); };
-    std::vector<std::string> questions, posts;
-
-    Reply post(Network, std::string_view, const Value& request) override
-    {
-        questions.push_back(request.dump());
-        return request.at("type") == "orderStatus" ? order(request) : membership();
-    }
-    Reply post_exchange(Network, base::ByteView body) override
-    {
-        posts.emplace_back(base::text_of(body));
-        return submission();
-    }
-};
 
 Reply lost(bool nothing_sent = false)
 {
@@ -64,36 +27,8 @@ std::string refusal(const Outcome<T>& outcome)
     return outcome ? "done" : outcome.error().line();
 }
 
-template<class T>
-T valid(Outcome<T> outcome)
-{
-    if (!outcome)
-        throw std::runtime_error(outcome.error().line());
-    return *std::move(outcome);
-}
-
-struct HyperCoreStore : testing::Test {
-    TemporaryFolder folder;
-    Exchange exchange;
-    Store store{folder / "hypercore"};
-    const std::string path = "m/44'/60'/0'/0/0";
-
-    Proposal create(const Request& asked) { return valid(store.create(asked, "Buy", exchange)); }
-    Proposal create() { return create(request(Role::Member, parsed(order_text))); }
-
-    Proposal sign_as(const Proposal& proposal, int signer, Role role = Role::Member)
-    {
-        const auto prepared = valid(store.prepare(proposal.id, address(signer), path, role, exchange));
-        return valid(store.import_response(proposal.id, answer(prepared.request, signer), exchange));
-    }
-    Proposal ready(const Request& asked)
-    {
-        const auto proposal = create(asked);
-        sign_as(proposal, 2);
-        sign_as(proposal, 3);
-        return sign_as(proposal, 1, Role::Leader);
-    }
-    Proposal ready() { return ready(request(Role::Member, parsed(order_text))); }
+struct HyperCoreStore : testing::Test, Desktop {
+    const std::filesystem::path root = folder / "home" / "hypercore";
 
     Outcome<Proposal> submit(const Proposal& proposal)
     {
@@ -101,7 +36,7 @@ struct HyperCoreStore : testing::Test {
     }
     std::filesystem::path file(const Proposal& proposal, std::string_view name) const
     {
-        return folder / "hypercore" / "proposals" / proposal.id / name;
+        return root / "proposals" / proposal.id / name;
     }
 };
 
@@ -200,8 +135,7 @@ TEST_F(HyperCoreStore, KeepsASignatureWhateverHappensAround)
     const auto second = asked(2), third = asked(3);
 
     // Another process has the store for a moment.
-    const Folder root(folder / "hypercore", proposal_rules);
-    auto lock = valid(root.lock("coordination.lock", "busy"));
+    auto lock = valid(Folder(root, proposal_rules).lock("coordination.lock", "busy"));
     EXPECT_EQ(refusal(store.show(proposal.id)).substr(0, 29), "HyperCore coordinator is busy");
     std::thread other([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -220,6 +154,25 @@ TEST_F(HyperCoreStore, KeepsASignatureWhateverHappensAround)
     EXPECT_EQ(refusal(store.prepare(proposal.id, address(1), path, Role::Leader, exchange)),
               "HyperCore membership changed. Proposal is stale.");
     EXPECT_EQ(valid(store.show(proposal.id)).approvals.size(), 2);
+}
+
+TEST_F(HyperCoreStore, LeavesRoomForTheAnswersToItsRequests)
+{
+    const auto name = "0x" + std::string(32, 'f');
+    const auto order = parsed(R"({"a":4294967295,"b":false,"p":"12345678.9","s":"12345678.9","r":false,"t":{"trigger":)"
+                              R"({"isMarket":false,"triggerPx":"12345678.9","tpsl":"sl"}},"c":")" +
+                              name + "\"}");
+    Value action{{"type", "batchModify"}, {"modifies", Value::array()}};
+    for (int i = 0; i < 100; ++i)
+        action["modifies"].push_back({{"oid", name}, {"order", order}});
+    const auto proposal = create(request(Role::Member, action));
+    const auto prepare = [&] { return store.prepare(proposal.id, address(2), path, Role::Member, exchange); };
+    const auto first = valid(prepare()).request;
+    auto last = prepare();
+    while (last)
+        last = prepare();
+    EXPECT_EQ(refusal(last), "collection too large");
+    EXPECT_EQ(valid(store.import_response(proposal.id, answer(first, 2), exchange)).approvals.size(), 1);
 }
 
 TEST_F(HyperCoreStore, PostsAgainOnlyWhatNeverLeft)
@@ -271,10 +224,10 @@ TEST_F(HyperCoreStore, NeverPostsTwiceWhereverItIsKilled)
 {
     const auto proposal = ready();
     const auto original = folder / "original", posts = folder / "posts";
-    std::filesystem::copy(folder / "hypercore", original, std::filesystem::copy_options::recursive);
+    std::filesystem::copy(root, original, std::filesystem::copy_options::recursive);
     const auto reset = [&] {
-        std::filesystem::remove_all(folder / "hypercore");
-        std::filesystem::copy(original, folder / "hypercore", std::filesystem::copy_options::recursive);
+        std::filesystem::remove_all(root);
+        std::filesystem::copy(original, root, std::filesystem::copy_options::recursive);
         std::filesystem::remove(posts);
     };
     Ledger ledger(posts);
@@ -354,8 +307,8 @@ TEST_F(HyperCoreStore, RefusesWhatWasChangedByHand)
     const auto snapshot = test::content(file(proposal, "proposal.json"));
     const auto state = test::content(file(proposal, "state.json"));
     const auto identity = parsed(snapshot).at("nativeIdentity").get<std::string>() + ".json";
-    const auto reservation = folder / "hypercore" / "identities" / identity;
-    const auto observation = folder / "hypercore" / "observations" / ("mainnet-" + account.substr(2) + ".json");
+    const auto reservation = root / "identities" / identity;
+    const auto observation = root / "observations" / ("mainnet-" + account.substr(2) + ".json");
     struct Case {
         std::filesystem::path changed;
         std::string pointer;
@@ -418,7 +371,7 @@ TEST_F(HyperCoreStore, CountsTheChangesOfAnAccountsSigners)
     EXPECT_EQ(refusal(store.show(std::string(32, '0'))).substr(0, 4), "I/O:");
     EXPECT_TRUE(valid(store.list()).proposals.empty());
     EXPECT_TRUE(valid(store.accounts()).empty());
-    EXPECT_FALSE(std::filesystem::exists(folder / "hypercore")) << "reading creates nothing";
+    EXPECT_FALSE(std::filesystem::exists(root)) << "reading creates nothing";
 
     const auto proposal = create();
     exchange.membership = [] { return parsed(signers({2, 1, 3}, 2)); };
@@ -445,22 +398,23 @@ TEST_F(HyperCoreStore, ListsWhatIsOpenWhenThereIsTooMuch)
     for (int i = 1; i < 100; ++i)
         action["orders"].push_back(action["orders"][0]);
     auto asked = request(Role::Member, action);
-    std::vector<std::string> ids;
-    const auto add = [&] {
+    for (int i = 0; i < 3; ++i) {
         asked.nonce++;
-        ids.push_back(create(asked).id);
-    };
-    add();
-    const auto one = test::content(file(valid(store.show(ids[0])), "proposal.json")).size();
-    while (one * ids.size() < 786'431)
-        add();
+        const auto proposal = create(asked);
+        State state;
+        for (int n = 0; n < 32; ++n) {
+            state.requests.push_back(asked);
+            state.requests.back().request_id = fmt::format("{:032x}", n);
+        }
+        test::fill(file(proposal, "state.json"), base::json::write(state).dump());
+    }
     EXPECT_EQ(refusal(store.list()), "proposal list too large; archive completed proposals");
 
     exchange.membership = [] { return Value(); };
     valid(store.discover(Network::Mainnet, account, exchange));
     const auto listing = valid(store.list());
-    EXPECT_GT(listing.left_out, 0);
-    EXPECT_EQ(listing.proposals.size() + listing.left_out, ids.size());
+    EXPECT_EQ(listing.proposals.size(), 2);
+    EXPECT_EQ(listing.left_out, 1);
 }
 
 } // namespace

@@ -3,7 +3,7 @@
 #include "keldo_wire/qr.h"
 #include "keldo_wire/urtypes/fields.h"
 #include "tests/keldo_cli/desk.h"
-#include "tests/keldo_hypercore/signers.h"
+#include "tests/keldo_cli/hypercore.h"
 
 #include <sstream>
 #include <thread>
@@ -61,21 +61,16 @@ TEST(HyperCoreOperation, IsReadInBothForms)
 }
 
 // The built program, which reaches an exchange on this machine through the real transfer program.
-struct HyperCoreCommand : testing::Test {
-    test::TemporaryFolder folder;
-    Program exchange{"/usr/bin/python3", {TEST_DATA "exchange.py", folder.path()}};
+struct HyperCoreCommand : testing::Test, Desktop {
+    Program server{"/usr/bin/python3", {TEST_DATA "exchange.py", folder.path()}};
     Program::Environment environment{
-        {"https_proxy", "http://127.0.0.1:" + exchange.value("port: ")},
+        {"https_proxy", "http://127.0.0.1:" + server.value("port: ")},
         {"CURL_CA_BUNDLE", folder / "ca.pem"},
         {"no_proxy", ""},
     };
     std::vector<std::string> arguments{"hypercore", "--home", folder / "home", "--request", folder / "operation"};
 
-    HyperCoreCommand()
-    {
-        auto users = Value::array({address(1), address(2), address(3)});
-        answer_to("userToMultiSigSigners", Value{{"authorizedUsers", users}, {"threshold", 2}}.dump());
-    }
+    HyperCoreCommand() { answer_to("userToMultiSigSigners", signers({1, 2, 3}, 2)); }
 
     void answer_to(std::string_view question, std::string_view way) const { test::fill(folder / question, way); }
 
@@ -103,9 +98,9 @@ struct HyperCoreCommand : testing::Test {
         return out;
     }
 
-    Value create(const Request& asked) const
+    std::string create(const Request& asked) const
     {
-        return result({{"op", "create"}, {"requestJson", asked.to_json()}, {"title", "Buy"}});
+        return result({{"op", "create"}, {"requestJson", asked.to_json()}, {"title", "Buy"}}).at("id");
     }
 
     Request prepare(const std::string& id, const std::string& signer, std::string_view role) const
@@ -115,23 +110,13 @@ struct HyperCoreCommand : testing::Test {
         return Request::from_json(prepared.at("requestJson").get<std::string>()).value();
     }
 
-    void sign_as(const std::string& id, int signer, std::string_view role) const
-    {
-        const auto asked = prepare(id, address(signer), role);
-        result({{"op", "import_response"}, {"id", id}, {"responseJson", answer(asked, signer).to_json()}});
-    }
-
-    // The operation that submits a new action.
-    Value ready(std::uint64_t nonce) const
+    // The operation that submits a new action, which has all its signatures.
+    Value submission(std::uint64_t nonce = 1'700'000'000'000)
     {
         auto asked = request(Role::Member, parsed(order_text));
         asked.nonce = nonce;
-        const auto proposal = create(asked);
-        const std::string id = proposal.at("id");
-        sign_as(id, 2, "member");
-        sign_as(id, 3, "member");
-        sign_as(id, 1, "leader");
-        return {{"op", "submit"}, {"id", id}, {"expectedCommitment", proposal.at("commitment")}, {"confirm", true}};
+        const auto proposal = ready(asked);
+        return {{"op", "submit"}, {"id", proposal.id}, {"expectedCommitment", proposal.commitment}, {"confirm", true}};
     }
 };
 
@@ -155,7 +140,7 @@ TEST_F(HyperCoreCommand, PostsAnActionOnceWhateverTheExchangeDoes)
     for (const auto& [way, status, error] : cases) {
         SCOPED_TRACE(way);
         answer_to("exchange", way);
-        const auto submit = ready(1'700'000'000'000 + count);
+        const auto submit = submission(1'700'000'000'000 + count);
         const auto proposal = result(submit);
         EXPECT_EQ(proposal.at("status"), status);
         EXPECT_EQ(proposal.at("submission").value("error", ""), error);
@@ -168,7 +153,7 @@ TEST_F(HyperCoreCommand, PostsAnActionOnceWhateverTheExchangeDoes)
 TEST_F(HyperCoreCommand, LeavesAnActionUncertainWhenItIsKilledWhilePosting)
 {
     answer_to("exchange", "stall");
-    const auto submit = ready(1'700'000'000'000);
+    const auto submit = submission();
     test::fill(folder / "operation", submit.dump());
     {
         const Program submitting("keldo-cli", arguments, environment);
@@ -180,17 +165,13 @@ TEST_F(HyperCoreCommand, LeavesAnActionUncertainWhenItIsKilledWhilePosting)
     EXPECT_EQ(posts().size(), 1);
 }
 
-TEST_F(HyperCoreCommand, StaysReadyWhenNothingWasSent)
+TEST_F(HyperCoreCommand, KeepsAnActionReadyThatCouldNotLeave)
 {
-    const auto submit = ready(1'700'000'000'000);
-    // The members are asked for first, so the connection has to fail between the two.
-    answer_to("exchange", "{}");
-    answer_to("userToMultiSigSigners", "drop");
-    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Submission unknown.\n");
-    environment[0].second = "http://127.0.0.1:1";
+    const auto submit = submission();
+    answer_to("last", ""); // the members are asked for before the action is posted
     EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n");
+    EXPECT_EQ(posts().size(), 0);
     EXPECT_EQ(result({{"op", "show"}, {"id", submit.at("id")}}).at("status"), "ready");
-    EXPECT_TRUE(posts().empty());
 }
 
 // The code in which a phone shows its answer.
@@ -202,7 +183,7 @@ std::string code(const SignedResponse& response)
 
 TEST_F(HyperCoreCommand, FindsTheAnswerAmongOthers)
 {
-    const std::string id = create(request(Role::Member, parsed(order_text))).at("id");
+    const std::string id = create(request(Role::Member, parsed(order_text)));
     const auto older = code(answer(prepare(id, address(2), "member"), 2));
     const auto second = prepare(id, address(2), "member"), third = prepare(id, address(3), "member");
     const auto scan = [&](const std::string& frame) {
@@ -233,7 +214,7 @@ TEST_F(HyperCoreCommand, AsksThePairedPhoneOverBluetooth)
                                    {"signers", Value{{"authorizedUsers", {address(2)}}, {"threshold", 1}}.dump()},
                                    {"nonce", 1'700'000'000'000}});
     asked.signer = "0x9858effd232b4033e47d90003d41ec34ecaeda94"; // the phone's first account
-    const std::string id = create(asked).at("id");
+    const std::string id = create(asked);
     const auto prepared = prepare(id, asked.signer, "conversion");
     Value sign{{"op", "ble_sign"}, {"id", id}, {"requestId", prepared.request_id}, {"peer", "alice"}};
     const std::pair<Value, std::string> refused[] = {

@@ -25,6 +25,7 @@ using std::chrono::seconds;
 constexpr std::size_t max_requests = 32;
 constexpr std::size_t max_proposals = 1000;
 constexpr std::size_t max_listing = 786'431;
+constexpr std::size_t room_for_answers = 65'536; // of all phones and the exchange
 
 constexpr std::string_view busy = "HyperCore coordinator is busy";
 
@@ -91,8 +92,9 @@ Outcome<void> add_response(Held& proposal, const SignedResponse& response)
 
 } // namespace
 
-Store::Store(const files::Path& path)
-    : root_(path, proposal_rules),
+Store::Store(const Home& home)
+    : home_(home),
+      root_(home.directory() / "hypercore", proposal_rules),
       proposals_(root_.within("proposals")),
       identities_(root_.within("identities")),
       observations_(root_)
@@ -101,6 +103,7 @@ Store::Store(const files::Path& path)
 
 Outcome<base::Descriptor> Store::create_and_lock() const
 {
+    TRY(home_.ensure_dir());
     TRY(root_.create());
     TRY(proposals_.create());
     TRY(identities_.create());
@@ -234,7 +237,7 @@ Outcome<Prepared> Store::prepare(const std::string& id, const std::string& signe
             request.signatures.push_back(approval.signature);
     TRY(request.validate());
     state.requests.push_back(request);
-    TRY(proposal.save());
+    TRY(proposal.save(room_for_answers));
     return Prepared{TRY(proposal.view()), std::move(request)};
 }
 

@@ -2,6 +2,7 @@
 
 #include "keldo_cli/failure.h"
 #include "keldo_cli/folder.h"
+#include "keldo_cli/home.h"
 #include "keldo_cli/hypercore/network.h"
 #include "keldo_cli/hypercore/store/observations.h"
 #include "keldo_cli/hypercore/store/records.h"
@@ -38,7 +39,7 @@ class Store
 {
 public:
     // The folder comes into being with the first operation that has something to store.
-    explicit Store(const files::Path& path);
+    explicit Store(const Home& home);
 
     Outcome<Observation> discover(Network network, const std::string& address, NetworkClient& client) const;
     Outcome<Observation> import_account(Network network, const AccountConfig& config, NetworkClient& client) const;
@@ -65,6 +66,7 @@ private:
     Outcome<base::Descriptor> create_and_lock() const;
     Outcome<void> add(const Snapshot& snapshot) const;
 
+    Home home_;
     Folder root_;
     Folder proposals_;
     Folder identities_;

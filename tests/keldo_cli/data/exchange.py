@@ -2,10 +2,12 @@
 
 exchange.py FOLDER makes FOLDER/ca.pem, which the program has to trust, and prints its port. The file FOLDER/NAME says
 how to answer, where NAME is "exchange" for an action, else the type of the question: with its content, or as `ways`
-below has it. FOLDER/posts gets a line for each request.
+below has it. FOLDER/posts gets a line for each request. Once there is a file FOLDER/last, the exchange can't be reached
+any more after the next answer.
 """
 
 import json
+import os
 import pathlib
 import socketserver
 import ssl
@@ -55,6 +57,8 @@ class Connection(socketserver.StreamRequestHandler):
             name = "exchange" if path == "/exchange" else json.loads(body)["type"]
             way = (folder / name).read_text()
             ways.get(way, lambda to: answer(to, "200 OK", way))(connection)
+            if (folder / "last").exists():
+                os._exit(0)
 
 
 class Server(socketserver.ThreadingTCPServer):

@@ -160,10 +160,10 @@ const Request* Held::find(std::string_view request_id) const
     return request == state.requests.end() ? nullptr : &*request;
 }
 
-Outcome<void> Held::save() const
+Outcome<void> Held::save(std::size_t room) const
 {
     const auto text = base::json::write(state).dump();
-    if (text.size() > max_document)
+    if (text.size() + room > max_document)
         return refuse("collection too large");
     // What an exchange answers may be nested too deeply to be read again, and would take the proposal with it.
     if (const auto read_again = base::json::from_text<State>(text); !read_again)

@@ -34,7 +34,8 @@ public:
     // The request that went to a phone under this number, if there is one.
     const Request* find(std::string_view request_id) const;
 
-    Outcome<void> save() const;
+    // Refuses a state that leaves less than `room` for what is still to come.
+    Outcome<void> save(std::size_t room = 0) const;
     Outcome<Proposal> view() const;
 
 private:
