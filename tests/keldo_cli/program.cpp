@@ -132,6 +132,17 @@ const std::string& Program::wait_for(std::string_view text)
     }
 }
 
+std::string Program::read(std::size_t count)
+{
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    while (out_.size() < count)
+        if (!read_some(deadline) && out_.size() < count)
+            throw std::runtime_error("the program ended in the middle of: " + out_ + err_);
+    auto bytes = out_.substr(0, count);
+    out_.erase(0, count);
+    return bytes;
+}
+
 void Program::forget()
 {
     out_.clear();

@@ -36,6 +36,9 @@ public:
     // Reads until one of the outputs holds the text, and returns that output so far; throws after the time limit.
     const std::string& wait_for(std::string_view text);
 
+    // The next bytes of the standard output, for programs that don't write lines.
+    std::string read(std::size_t count);
+
     // Drops what was read so far, so that the next waits are for something new.
     void forget();
 

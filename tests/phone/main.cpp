@@ -29,6 +29,7 @@ constexpr std::string_view about =
 keys of a published test mnemonic ("abandon ... about"): never let it hold money.
 
 It pairs with whoever made an invitation that it was given: with --pair, or as a line on standard input at any time.
+It also takes the codes of a request there, a line each, and answers with codes of its own.
 
 What it prints, one line each, for people and scripts alike:
   port: PORT                      it is listening
@@ -37,6 +38,8 @@ What it prints, one line each, for people and scripts alike:
   paired: FINGERPRINT NAME        with that desktop, from now on
   answered: TYPE: WHAT IT DID
   refused: TYPE: REASON
+  code: UR                        of the answer to a request that it was given as codes
+  shown: TYPE                     that was the last code of this answer
   ended: REASON                   a conversation ended early)";
 
 constexpr std::string_view examples =

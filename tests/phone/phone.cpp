@@ -38,14 +38,33 @@ cbor::Value refusal(const urtypes::RequestId& id, const Refusal& refused)
 
 } // namespace
 
-Outcome<void> Phone::scan(std::string_view invitation)
+Outcome<void> Phone::scan(std::string_view code)
 {
-    qr::UrDecoder decoder;
-    TRY(decoder.receive(invitation));
-    const auto message = decoder.into_message();
-    if (!message || message->type != qr::UrType::KeldoPair)
-        return trouble("this is no pairing invitation");
-    auto fields = TRY(urtypes::Fields::read(message->body, urtypes::keys(1, 4)));
+    auto progress = scanned_.receive(code);
+    if (!progress)
+        scanned_ = {};
+    if (!TRY(std::move(progress)).complete)
+        return {};
+    const auto message = scanned_.into_message();
+    return message->type == qr::UrType::KeldoPair ? accept_invitation(message->body) : show_answer(*message);
+}
+
+Outcome<void> Phone::show_answer(const qr::UrMessage& request) const
+{
+    const auto answered = TRY(answer(request.type, request.body, choice));
+    say_(fmt::format("answered: {}: {}", request.type.as_str(), answered.done));
+    constexpr std::size_t fragment = 250;
+    const auto& [type, body] = answered.message;
+    auto encoder = TRY(qr::UrEncoder::make(type, body, qr::fragment_length_for(body.size(), fragment)));
+    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
+        say_("code: " + TRY(encoder.next_part()));
+    say_("shown: " + std::string(type.as_str()));
+    return {};
+}
+
+Outcome<void> Phone::accept_invitation(base::ByteView record)
+{
+    auto fields = TRY(urtypes::Fields::read(record, urtypes::keys(1, 4)));
     if (TRY(fields.required(1, urtypes::unsigned_integer)) != 1)
         return trouble("an invitation of another version");
     const auto fingerprint = TRY(fields.required(2, urtypes::exactly<32>("fingerprint must be 32 bytes")));

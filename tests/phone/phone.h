@@ -4,6 +4,7 @@
 #include "base/hash.h"
 #include "keldo_wire/envelope.h"
 #include "keldo_wire/identity.h"
+#include "keldo_wire/qr.h"
 #include "keldo_wire/urtypes/pair.h"
 #include "tests/phone/accounts.h"
 #include "tests/phone/link.h"
@@ -52,8 +53,9 @@ public:
     {
     }
 
-    // Takes the text of an invitation, which the next new pairing uses up.
-    Outcome<void> scan(std::string_view invitation);
+    // Takes the text of a code: of an invitation, which the next new pairing uses up, or of a request, whose answer is
+    // shown as codes in turn.
+    Outcome<void> scan(std::string_view code);
 
     // The desktops that it is paired with, by fingerprint, with the names that they gave themselves.
     std::map<keldo_wire::identity::Fingerprint, std::string> paired;
@@ -71,6 +73,8 @@ private:
     };
     using Session = keldo_wire::session::Session;
 
+    Outcome<void> accept_invitation(base::ByteView record);
+    Outcome<void> show_answer(const keldo_wire::qr::UrMessage& request) const;
     Outcome<void> converse(Link& link);
     Outcome<void> finish_pairing(Link& link, Session& session);
     Outcome<void> answer_request(Link& link, Session& session);
@@ -83,6 +87,7 @@ private:
     Say say_;
     Misbehaviour misbehaviour_;
     std::optional<Invitation> invitation_;
+    keldo_wire::qr::UrDecoder scanned_;
 };
 
 } // namespace phone
