@@ -1,10 +1,12 @@
 #include "base/json.h"
+#include "quorvant_solana/converter.h"
 #include "quorvant_solana/preset.h"
 #include "quorvant_solana/presets/described.h"
 #include "tests/expected.h"
 #include "tests/support.h"
+#include "trenvik/idl_document.h"
 
-#include <map>
+#include <algorithm>
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -197,11 +199,13 @@ TEST(DeFi, ShowsProgramsBySmallDocuments)
 // Whatever can't be read keeps its place, with its accounts and its data.
 TEST(DeFi, ShowsWhatItCannotRead)
 {
+    constexpr std::string_view no_such = "The program's document has no such instruction";
+    const bool has_futarchy = trenvik::builtin_document("futarchy") != nullptr; // someone may have put it there
     const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
-        {"FUTARELBfJfQ8RDGhg1wdhddq1odMAJUePHFuBYfUxKq", "MetaDAO Futarchy", "MetaDAO Futarchy IDL not available"},
-        {"whirLbMiicVdio4qvUfM5KAg6Ct8VwpYzGff3uctyCc", "Orca Whirlpool",
-         "The program's document has no such instruction"},
-        {"JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4", "Jupiter", "The program's document has no such instruction"},
+        {"FUTARELBfJfQ8RDGhg1wdhddq1odMAJUePHFuBYfUxKq", "MetaDAO Futarchy",
+         has_futarchy ? no_such : "MetaDAO Futarchy IDL not available"},
+        {"whirLbMiicVdio4qvUfM5KAg6Ct8VwpYzGff3uctyCc", "Orca Whirlpool", no_such},
+        {"JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4", "Jupiter", no_such},
     };
     for (const auto& [program, name, reason] : cases) {
         const Call call({{"program", program}, {"data", "0102"}, {"accounts", {program}}});
@@ -218,6 +222,31 @@ TEST(DeFi, ShowsSwapsWithAccountsFromLookupTables)
     auto swap = fixtures()["jupiter_exact_out"];
     swap["accounts"][4] = "unresolved(9): entry 1 of lookup table T"; // the mint of what comes out
     test::expect_text("jupiter_lookup_table", outline(show(Call(swap))));
+}
+
+// A transaction that does one thing with the signer's own money is named after it.
+TEST(DeFi, NamesATransactionAfterItsOnlyLoan)
+{
+    trenvik::Message message;
+    message.header = {1, 0, 0};
+    const auto place = [&](const Value& address) {
+        const auto key = trenvik::parse_address(address.get<std::string>()).value();
+        const auto found = std::ranges::find(message.account_keys, key) - message.account_keys.begin();
+        if (found == std::ssize(message.account_keys))
+            message.account_keys.push_back(key);
+        return static_cast<std::uint8_t>(found);
+    };
+    place(fixtures()["signer"]);
+    const auto title = [&](const char* name) {
+        const auto& call = fixtures()[name];
+        trenvik::CompiledInstruction compiled{place(call["program"]), {}, test::unhex(call["data"].get<std::string>())};
+        for (const auto& account : call["accounts"])
+            compiled.accounts.push_back(place(account));
+        message.instructions.push_back(std::move(compiled));
+        return SolanaQuorvantConverter().to_quorvant_payload({trenvik::Transaction{{}, message}}, {})->payload.title;
+    };
+    EXPECT_EQ(title("jupiter_lend_deposit"), "Supply USDC to Jupiter Lend");
+    EXPECT_EQ(title("kamino_vault"), "Solana Transaction"); // and now two things
 }
 
 } // namespace

@@ -99,8 +99,6 @@ void append_rates(Rows& rows, const Described& described)
         if (points != 0 || rate.word == "slippage")
             rows.push_back(*create_number_field(rate.label, std::to_string(points), "bps"));
     }
-    if (const auto* account = described.account("platform_fee_account"))
-        rows.push_back(create_text_field("Platform Fee Account", account->text));
 }
 
 } // namespace
@@ -124,7 +122,7 @@ void jupiter_swap(const Described& described, Shown& shown)
     out.append_rows(shown.expanded, "Output", "Quoted Output Amount");
     append_recipient(shown.expanded, described, out);
     append_rates(shown.expanded, described);
-    shown.expanded.push_back(create_text_field("Accounts", list_accounts(*described.instruction)));
+    accounts(shown.expanded, described);
     shown.expanded.push_back(create_raw_data_field(described.instruction->data));
 }
 

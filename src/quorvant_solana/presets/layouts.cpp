@@ -60,11 +60,6 @@ void append_accounts(Rows& rows, const Described& described, bool by_name, auto&
                            : create_account_field(label(position), *described.instruction, position));
 }
 
-void accounts(Rows& rows, const Described& described)
-{
-    append_accounts(rows, described, false, [&](std::size_t i) { return described.account_name(i); });
-}
-
 void sorted_accounts(Rows& rows, const Described& described)
 {
     append_accounts(rows, described, true, [&](std::size_t i) { return described.account_name(i); });
@@ -164,6 +159,11 @@ Rows put_together(std::span<Piece* const> pieces, const Described& described)
 }
 
 } // namespace
+
+void accounts(Rows& rows, const Described& described)
+{
+    append_accounts(rows, described, false, [&](std::size_t i) { return described.account_name(i); });
+}
 
 // clang-format off
 constinit const Layout

@@ -12,6 +12,9 @@ namespace quorvant_solana::presets
 using Rows = std::vector<quorvant::AnnotatedPayloadField>;
 using Piece = void(Rows& rows, const Described& described);
 
+// A row for each account, under its name.
+Piece accounts;
+
 struct Layout {
     std::array<Piece*, 3> condensed;
     std::array<Piece*, 6> expanded;
