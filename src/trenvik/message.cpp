@@ -1,5 +1,6 @@
 #include "trenvik/message.h"
 
+#include "base/packed.h"
 #include "base/result.h"
 
 #include <algorithm>
@@ -133,52 +134,14 @@ Result<Message> parse_message(base::Cursor& input, Trailing trailing)
     return message;
 }
 
-class Writer
+void put(base::packed::Writer& out, const Message& message)
 {
-public:
-    void byte(std::uint8_t value) { out_.push_back(value); }
-    void bytes(base::ByteView value) { base::append(out_, value); }
-    void length(std::size_t value)
-    {
-        for (; value >= 0x80; value >>= 7)
-            byte(static_cast<std::uint8_t>(value | 0x80));
-        byte(static_cast<std::uint8_t>(value));
-    }
-    void counted(base::ByteView value)
-    {
-        length(value.size());
-        bytes(value);
-    }
-    base::Bytes take() { return std::move(out_); }
-
-private:
-    base::Bytes out_;
-};
-
-void put(Writer& out, const Message& message)
-{
-    const auto& header = message.header;
-    if (message.version == Version::V0)
-        out.byte(0x80);
-    out.bytes(base::ByteArray<3>{header.required_signatures, header.readonly_signed, header.readonly_unsigned});
-    out.length(message.account_keys.size());
-    for (const auto& key : message.account_keys)
-        out.bytes(key);
-    out.bytes(message.recent_blockhash);
-    out.length(message.instructions.size());
-    for (const auto& instruction : message.instructions) {
-        out.byte(instruction.program_index);
-        out.counted(instruction.accounts);
-        out.counted(instruction.data);
-    }
-    if (message.version == Version::Legacy)
-        return;
-    out.length(message.address_table_lookups.size());
-    for (const auto& lookup : message.address_table_lookups) {
-        out.bytes(lookup.table);
-        out.counted(lookup.writable_indexes);
-        out.counted(lookup.readonly_indexes);
-    }
+    const bool is_v0 = message.version == Version::V0;
+    if (is_v0)
+        out.put(std::uint8_t{0x80});
+    out.put(message.header).put(message.account_keys).put(message.recent_blockhash).put(message.instructions);
+    if (is_v0)
+        out.put(message.address_table_lookups);
 }
 
 } // namespace
@@ -205,17 +168,15 @@ Result<Transaction> read_transaction(base::ByteView bytes, Trailing trailing)
 
 base::Bytes write(const Message& message)
 {
-    Writer out;
+    base::packed::Writer out(base::packed::solana);
     put(out, message);
     return out.take();
 }
 
 base::Bytes write(const Transaction& transaction)
 {
-    Writer out;
-    out.length(transaction.signatures.size());
-    for (const auto& signature : transaction.signatures)
-        out.bytes(signature);
+    base::packed::Writer out(base::packed::solana);
+    out.put(transaction.signatures);
     put(out, transaction.message);
     return out.take();
 }

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 // Solana's transactions on the wire: a message, and the signatures in front of it.
@@ -21,6 +22,8 @@ struct MessageHeader {
     std::uint8_t required_signatures = 0;
     std::uint8_t readonly_signed = 0;
     std::uint8_t readonly_unsigned = 0;
+    static constexpr auto members = std::tuple(&MessageHeader::required_signatures, &MessageHeader::readonly_signed,
+                                               &MessageHeader::readonly_unsigned);
     bool operator==(const MessageHeader&) const = default;
 };
 
@@ -29,6 +32,8 @@ struct CompiledInstruction {
     std::uint8_t program_index = 0;
     base::Bytes accounts;
     base::Bytes data;
+    static constexpr auto members =
+        std::tuple(&CompiledInstruction::program_index, &CompiledInstruction::accounts, &CompiledInstruction::data);
     bool operator==(const CompiledInstruction&) const = default;
 };
 
@@ -37,6 +42,8 @@ struct AddressTableLookup {
     Address table{};
     base::Bytes writable_indexes;
     base::Bytes readonly_indexes;
+    static constexpr auto members = std::tuple(&AddressTableLookup::table, &AddressTableLookup::writable_indexes,
+                                               &AddressTableLookup::readonly_indexes);
     bool operator==(const AddressTableLookup&) const = default;
 };
 

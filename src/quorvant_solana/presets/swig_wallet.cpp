@@ -192,6 +192,7 @@ std::expected<void, std::string> create_wallet(Shown& shown, Parts& parts)
 {
     append_authority_data(shown, base::read_little_endian<std::uint16_t>(parts.header.subspan(2)), parts.counted[0]);
     append_actions(shown.expanded, "Actions", parts.rest);
+    append_accounts(shown.expanded, parts.instruction);
     return {};
 }
 

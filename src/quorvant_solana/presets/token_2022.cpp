@@ -1,7 +1,8 @@
+#include "quorvant_solana/presets/token_2022.h"
+
 #include "base/hex.h"
 #include "base/result.h"
 #include "quorvant/field_builders.h"
-#include "quorvant_solana/confidential_transfer.h"
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/presets/rows.h"
 #include "quorvant_solana/tokens.h"
@@ -101,8 +102,6 @@ constexpr Form forms[] = {
     {{0x022C, "resume", "Resume Token", {}, {{{"Mint", 0}, {"Pause Authority", 1}}}}, "Resume Token", "Resume"},
 };
 
-constexpr std::uint64_t max_decimals = 18;
-
 constexpr std::string_view authority_types[] = {"MintTokens",
                                                 "FreezeAccount",
                                                 "AccountOwner",
@@ -178,114 +177,58 @@ Read<layout::Decoded> decode(const Form& form, const Instruction& instruction)
     return *decoded;
 }
 
-std::string in_tokens(std::uint64_t number, std::uint64_t places, std::string_view mint_address)
+// Both return what the title names.
+std::string append_amount(Shown& shown, const layout::Instruction& row, const layout::Decoded& decoded,
+                          std::string_view mint_address)
 {
-    const auto* token = lookup_token(mint_address);
-    return fmt::format("{} {}", format_token_amount(number, static_cast<std::uint8_t>(places)),
-                       token != nullptr ? token->symbol : "tokens");
+    const auto number = decoded.number(0);
+    const bool is_scaled = row.arguments[1].name == decimals.name;
+    const auto text =
+        is_scaled ? in_tokens(number, decoded.number(1), mint_address) : amount_with_unit(mint_address, number);
+    auto& rows = shown.expanded;
+    shown.condensed.push_back(create_text_field("Amount", text));
+    rows.push_back(shown.condensed.back());
+    rows.push_back(*create_number_field("Raw Amount", std::to_string(number), ""));
+    if (is_scaled)
+        rows.push_back(*create_number_field("Decimals", std::to_string(decoded.number(1)), ""));
+    else if (row.name == "transfer")
+        rows.push_back(create_text_field("Decimals", "not in instruction (deprecated Transfer)"));
+    if (row.arguments[2].name == fee.name)
+        rows.push_back(create_text_field("Fee", in_tokens(decoded.number(2), decoded.number(1), mint_address)));
+    return text;
 }
 
-void append_end(Rows& rows, const Instruction& instruction)
+std::string append_authority(Shown& shown, const layout::Decoded& decoded)
 {
-    rows.push_back(create_text_field("Program ID", instruction.program.text));
-    rows.push_back(create_raw_data_field(instruction.data));
+    const auto type = get_authority_type_name(decoded.number(0));
+    const bool has_successor = std::get<std::optional<Address>>(decoded.arguments[1]).has_value();
+    auto& rows = shown.expanded;
+    shown.condensed.push_back(create_text_field("Authority Type", type));
+    rows.push_back(shown.condensed.back());
+    rows.push_back(*create_number_field("Authority Type ID", std::to_string(decoded.number(0)), ""));
+    rows.push_back(
+        create_text_field("New Authority", has_successor ? text_of(decoded.arguments[1]) : "None (Remove Authority)"));
+    return type;
 }
 
 Shown show_form(const Form& form, const Instruction& instruction, const layout::Decoded& decoded)
 {
     const auto& row = form.row;
-    const auto mint_role = std::ranges::find(row.roles, "Mint", &layout::Role::name);
-    const auto mint_address = mint_role == row.roles.end() ? std::string() : instruction.account(mint_role->position);
-    const bool is_scaled = row.arguments[1].name == decimals.name;
-
+    const auto account = [&](std::string_view role) {
+        const auto found = std::ranges::find(row.roles, role, &layout::Role::name);
+        return found == row.roles.end() ? instruction.accounts.size() : found->position;
+    };
     Shown shown{{}, {create_text_field("Action", form.action)}, {create_text_field("Instruction", form.instruction)}};
-    auto& rows = shown.expanded;
-    std::string subject; // what the title names
-    if (row.arguments[0].name == amount.name) {
-        subject = is_scaled ? in_tokens(decoded.number(0), decoded.number(1), mint_address)
-                            : amount_with_unit(mint_address, decoded.number(0));
-        shown.condensed.push_back(create_text_field("Amount", subject));
-        rows.push_back(shown.condensed.back());
-        rows.push_back(*create_number_field("Raw Amount", std::to_string(decoded.number(0)), ""));
-    }
-    if (is_scaled)
-        rows.push_back(*create_number_field("Decimals", std::to_string(decoded.number(1)), ""));
-    if (row.tag == 3)
-        rows.push_back(create_text_field("Decimals", "not in instruction (deprecated Transfer)"));
-    if (row.arguments[2].name == fee.name)
-        rows.push_back(create_text_field("Fee", in_tokens(decoded.number(2), decoded.number(1), mint_address)));
-    if (row.tag == 6) {
-        subject = get_authority_type_name(decoded.number(0));
-        shown.condensed.push_back(create_text_field("Authority Type", subject));
-        rows.push_back(shown.condensed.back());
-        rows.push_back(*create_number_field("Authority Type ID", std::to_string(decoded.number(0)), ""));
-        const auto successor = text_of(decoded.arguments[1]);
-        rows.push_back(create_text_field("New Authority", successor == "None" ? "None (Remove Authority)" : successor));
-    }
-    append_accounts(rows, instruction, row);
-    append_end(rows, instruction);
-
-    const auto brief = std::ranges::find(row.roles, form.brief, &layout::Role::name);
+    std::string subject;
+    if (row.arguments[0].name == amount.name)
+        subject = append_amount(shown, row, decoded, instruction.account(account("Mint")));
+    else if (!decoded.arguments.empty())
+        subject = append_authority(shown, decoded);
+    append_accounts(shown.expanded, instruction, row);
+    append_end(shown.expanded, instruction);
     if (!form.brief.empty())
-        shown.condensed.push_back(create_account_field(form.brief, instruction, brief->position));
+        shown.condensed.push_back(create_account_field(form.brief, instruction, account(form.brief)));
     shown.title = title_of(row, {&subject, 1});
-    return shown;
-}
-
-// Rows of texts that the data or the accounts hold; without a text there is no row.
-void append(Rows& rows, std::string_view label, const std::optional<std::string>& text)
-{
-    if (!text)
-        return;
-    auto row = create_text_field(label, *text);
-    rows.push_back(text->starts_with("unresolved(") ? marked(quorvant::Completeness::Partial, std::move(row))
-                                                    : std::move(row));
-}
-
-Shown show(const Instruction& instruction, const ConfidentialWithdraw& withdraw)
-{
-    const auto tokens = in_tokens(withdraw.amount, withdraw.decimals, withdraw.mint);
-    Shown shown{"Confidential Withdraw: " + tokens,
-                {create_text_field("Action", "Confidential Withdraw"), create_text_field("Amount", tokens)},
-                {create_text_field("Instruction", "Confidential Withdraw"), create_text_field("Amount", tokens),
-                 *create_number_field("Raw Amount", std::to_string(withdraw.amount), ""),
-                 *create_number_field("Decimals", std::to_string(withdraw.decimals), "")}};
-    auto& rows = shown.expanded;
-    append(rows, "Mint", withdraw.mint);
-    append(rows, "Source Token Account", withdraw.source);
-    append(rows, "Owner", withdraw.owner);
-    append(rows, "Equality Proof Context Account", withdraw.equality_proof_context);
-    append(rows, "Range Proof Context Account", withdraw.range_proof_context);
-    append(rows, "New Decryptable Available Balance (encrypted; wallet decrypts)",
-           withdraw.new_decryptable_available_balance);
-    append_end(rows, instruction);
-    return shown;
-}
-
-Shown show(const Instruction& instruction, const ConfidentialTransfer& transfer)
-{
-    Shown shown{"Confidential Transfer",
-                {create_text_field("Action", "Confidential Transfer")},
-                {create_text_field("Instruction", "Confidential Transfer")}};
-    auto& rows = shown.expanded;
-    if (const auto& hint = instruction.confidential_transfer_hint) {
-        shown.title = fmt::format("Confidential Transfer: {} base units (wallet supplied)", *hint);
-        shown.condensed.push_back(create_text_field("Amount (base units; wallet supplied)", std::to_string(*hint)));
-        rows.push_back(shown.condensed.back());
-    } else {
-        rows.push_back(marked(quorvant::Completeness::Partial, create_text_field("Amount", "encrypted")));
-    }
-    append(rows, "Mint", transfer.mint);
-    append(rows, "Source Token Account", transfer.source);
-    append(rows, "Destination Token Account", transfer.destination);
-    append(rows, "Owner", transfer.owner);
-    append(rows, "Equality Proof Context Account", transfer.equality_proof_context);
-    append(rows, "Validity Proof Context Account", transfer.ciphertext_validity_proof_context);
-    append(rows, "Range Proof Context Account", transfer.range_proof_context);
-    append(rows, "Auditor Ciphertext Present", transfer.has_auditor_ciphertext ? "yes" : "no");
-    append(rows, "New Source Decryptable Available Balance (encrypted; wallet decrypts)",
-           transfer.new_source_decryptable_available_balance);
-    append_end(rows, instruction);
     return shown;
 }
 
@@ -293,18 +236,9 @@ Read<Shown> try_show(const Instruction& instruction)
 {
     if (const auto* form = find_form(instruction.data))
         return show_form(*form, instruction, TRY(decode(*form, instruction)));
-    std::vector<std::string> accounts;
-    for (const auto& account : instruction.accounts)
-        accounts.emplace_back(account.text);
-    const auto confidential =
-        TRY(try_decode_confidential_transfer(instruction.data, accounts, instruction.siblings, instruction.index));
-    if (!confidential)
-        return std::unexpected(unknown_instruction(instruction.data));
-    const auto* withdraw = std::get_if<ConfidentialWithdraw>(&*confidential);
-    if (withdraw != nullptr && withdraw->decimals > max_decimals)
-        return std::unexpected(fmt::format("Confidential withdraw decimals {} exceeds maximum supported value {}",
-                                           withdraw->decimals, max_decimals));
-    return std::visit([&](const auto& ix) { return show(instruction, ix); }, *confidential);
+    if (auto confidential = TRY(confidential_transfer(instruction)))
+        return *std::move(confidential);
+    return std::unexpected(unknown_instruction(instruction.data));
 }
 
 } // namespace
