@@ -224,9 +224,9 @@ std::expected<T, std::string> from_value(Value&& value)
 
 // Reads a record from a whole document; every refusal names its place there.
 template<class T>
-std::expected<T, std::string> from_text(std::string_view text)
+std::expected<T, std::string> from_text(std::string_view text, Repeats repeats = Repeats::RefusedField)
 {
-    auto record = read<T>(TRY(parse(text, Numbers::Any, Repeats::RefusedField)));
+    auto record = read<T>(TRY(parse(text, Numbers::Any, repeats)));
     if (!record)
         return std::unexpected(std::move(record).error().reason + place(text, record.error().path));
     return *std::move(record);

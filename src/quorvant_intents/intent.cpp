@@ -32,7 +32,7 @@ constexpr Key notice = key("msg", Form::Message, "Message", Need::Notification);
 constexpr Key notice_state = key("state_init", Form::StateInit, "State Init", Need::Notification);
 constexpr Key notice_gas = key("min_gas", Form::Gas, {}, Need::Notification);
 
-// The fields of the "defuse" verifier in the order of its own list.
+// In the order of the verifier's own list.
 constexpr IntentKind kinds[] = {
     {"add_public_key",
      "Add Public Key",

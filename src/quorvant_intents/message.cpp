@@ -45,9 +45,9 @@ constinit const json::Record IntentsContent::record{"IntentsContent", content_fi
 constinit const json::Record DefusePayload::record{"DefusePayload", payload_fields, true};
 constinit const json::Record Nep413Payload::record{"Nep413Payload", nep413_fields, true};
 
-std::expected<DefusePayload, std::string> DefusePayload::parse(std::string_view text)
+std::expected<DefusePayload, std::string> DefusePayload::parse(std::string_view text, json::Repeats repeats)
 {
-    return with_minter(TRY(json::from_text<DefusePayload>(text)));
+    return with_minter(TRY(json::from_text<DefusePayload>(text, repeats)));
 }
 
 std::expected<Nep413Payload, std::string> Nep413Payload::parse(std::string_view text)
@@ -55,9 +55,9 @@ std::expected<Nep413Payload, std::string> Nep413Payload::parse(std::string_view 
     return json::from_text<Nep413Payload>(text);
 }
 
-std::expected<DefusePayload, std::string> Nep413Payload::intents() const
+std::expected<DefusePayload, std::string> Nep413Payload::intents(json::Repeats repeats) const
 {
-    auto content = TRY(json::from_text<IntentsContent>(message));
+    auto content = TRY(json::from_text<IntentsContent>(message, repeats));
     auto verifier = AccountId::parse(recipient);
     if (!verifier)
         return std::unexpected(fmt::format("invalid value: the recipient is no AccountId: {}", verifier.error()));

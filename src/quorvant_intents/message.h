@@ -35,7 +35,9 @@ struct DefusePayload {
     Nonce nonce;
     static const base::json::Record record;
 
-    static std::expected<DefusePayload, std::string> parse(std::string_view json);
+    // In messages of others, the last value of a repeated key counts, as it does for the verifier.
+    static std::expected<DefusePayload, std::string>
+    parse(std::string_view json, base::json::Repeats repeats = base::json::Repeats::RefusedField);
 };
 
 // The message that NEAR's wallets sign off the chain. Its text may ask for intents.
@@ -49,7 +51,8 @@ struct Nep413Payload {
     static std::expected<Nep413Payload, std::string> parse(std::string_view json);
 
     // The intents in the text, for which the recipient is the verifier.
-    std::expected<DefusePayload, std::string> intents() const;
+    std::expected<DefusePayload, std::string>
+    intents(base::json::Repeats repeats = base::json::Repeats::RefusedField) const;
 
     // What is signed, by way of its SHA-256.
     base::Bytes signed_bytes() const;

@@ -179,11 +179,11 @@ SignatureCheck check(const SignedPayload& payload)
 std::expected<DefusePayload, std::string> extract(const SignedPayload& payload)
 {
     if (const auto* nep413 = std::get_if<Nep413Payload>(&payload.more))
-        return nep413->intents();
+        return nep413->intents(base::json::Repeats::Replace);
     const auto* ton = std::get_if<TonConnectData>(&payload.more);
     if (ton != nullptr && !ton->is_text)
         return std::unexpected("only text payload supported");
-    auto message = TRY(DefusePayload::parse(payload.text));
+    auto message = TRY(DefusePayload::parse(payload.text, base::json::Repeats::Replace));
     if (ton != nullptr && message.content.deadline.seconds < ton->timestamp)
         return std::unexpected("the deadline lies before the time of signing");
     return message;

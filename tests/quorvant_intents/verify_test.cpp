@@ -121,6 +121,17 @@ TEST(WebAuthn, NeedsAPersonWhoWasAskedForThisText)
         EXPECT_EQ(signer(extract(payload)), "failed") << name;
 }
 
+TEST(SignedMessage, IsReadAsTheVerifierReadsIt)
+{
+    auto payload = test::json_data("vectors.json").at("signed").at("sep53");
+    auto text = payload.at("payload").get<std::string>();
+    const auto token = text.find("\"nep141:");
+    text.insert(token, R"("nep141:wrap.near":"1","nep141:wrap.near":"2",)");
+    payload.at("payload") = text;
+    const auto intents = extract(payload).payload.value().content.intents;
+    EXPECT_EQ(intents.at(0).token_amounts().at(1).amount, 2U);
+}
+
 TEST(TonConnect, RefusesWhatIsSignedBehindItsDeadline)
 {
     auto payload = test::json_data("vectors.json").at("signed").at("ton_connect");
