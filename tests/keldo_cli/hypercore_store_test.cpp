@@ -126,6 +126,20 @@ TEST_F(HyperCoreStore, CreatesAnActionOnce)
     EXPECT_EQ(refusal(store.create(later, "Late", exchange)), "HyperCore protocol expiry passed");
 }
 
+TEST_F(HyperCoreStore, HoldsNoHalfProposalWhereverItsCreationIsKilled)
+{
+    auto asked = request(Role::Member, parsed(order_text));
+    test::killed_everywhere([&] { (void)store.create(asked, "Buy", exchange); },
+                            [&] {
+                                const auto before = valid(store.list()).proposals.size();
+                                const auto again = store.create(asked, "Buy", exchange);
+                                EXPECT_EQ(valid(store.list()).proposals.size(), before + (again ? 1 : 0));
+                                asked.nonce++;
+                            });
+    for (const auto& entry : std::filesystem::directory_iterator(root / "proposals"))
+        EXPECT_FALSE(entry.path().filename().string().starts_with('.')) << "what killed creations left behind";
+}
+
 TEST_F(HyperCoreStore, KeepsASignatureWhateverHappensAround)
 {
     const auto proposal = create();

@@ -171,7 +171,10 @@ TEST_F(HyperCoreCommand, KeepsAnActionReadyThatCouldNotLeave)
     answer_to("last", ""); // the members are asked for before the action is posted
     EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n");
     EXPECT_EQ(posts().size(), 0);
-    EXPECT_EQ(result({{"op", "show"}, {"id", submit.at("id")}}).at("status"), "ready");
+
+    const auto shown = run({{"op", "show"}, {"id", submit.at("id")}});
+    EXPECT_EQ(parsed(shown.out).at("status"), "ready");
+    EXPECT_EQ(shown.err, "the exchange won't take this action any more: its nonce is older than two days\n");
 }
 
 // The code in which a phone shows its answer.

@@ -142,6 +142,7 @@ Outcome<Proposal> Store::create(const Request& request, const std::string& title
     TRY(check_expiry(request));
 
     const auto lock = TRY(create_and_lock());
+    proposals_.sweep();
     for (const auto& identity : TRY(native_identities(request)))
         if (TRY(identities_.has(identity + ".json")))
             return refuse("this native HyperCore action already has a proposal or durable reservation; do not clone or "

@@ -35,7 +35,7 @@ Outcome<void> write(const Folder& folder, std::string_view name, const Record& r
 // The names of a folder's entries without those that a killed writer left behind. One that isn't there has none.
 inline Outcome<std::vector<std::string>> visible_names(const Folder& folder)
 {
-    if (!std::filesystem::exists(folder.path()))
+    if (!TRY(folder.exists()))
         return {};
     auto names = TRY(folder.names());
     std::erase_if(names, [](const std::string& name) { return name.starts_with('.'); });
