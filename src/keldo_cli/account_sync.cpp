@@ -27,7 +27,7 @@ constexpr std::size_t max_page = 512 << 10;
 constexpr std::chrono::seconds merge_patience{5};
 
 constexpr FolderRules rules = {
-    .denied = 022,
+    .denied = writable_by_others,
     .link = "catalog home must be a directory",
     .no_directory = "catalog home must be a directory",
     .directory_mode = "{path} has mode {mode:03o}; it must not be writable by group or others (chmod 700)",

@@ -1,9 +1,5 @@
 #pragma once
 
-#include "base/bytes.h"
-#include "keldo_cli/failure.h"
-#include "keldo_wire/qr.h"
-
 #include <cstddef>
 #include <cstdint>
 #include <expected>
@@ -29,10 +25,6 @@ struct ReqArgs {
     std::optional<std::string> path;
     std::optional<std::uint64_t> chain_id;
     std::optional<std::string> xfp;
-
-    // The request itself, made of the payload file, or of bytes that stand for it.
-    Outcome<keldo_wire::qr::UrMessage> build() const;
-    Outcome<keldo_wire::qr::UrMessage> build_bytes(base::Bytes content) const;
 };
 
 // The link to the phone.

@@ -14,6 +14,9 @@
 namespace keldo_cli
 {
 
+// Permissions that the configuration directory must not give, whichever store asks.
+inline constexpr unsigned writable_by_others = 022;
+
 // What a store demands of its folders, and the words in which it refuses. Any of them may hold {path}, {mode} and
 // {limit}.
 struct FolderRules {

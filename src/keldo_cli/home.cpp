@@ -28,7 +28,7 @@ std::unexpected<Error> refuse(std::string text)
 }
 
 constexpr FolderRules rules = {
-    .denied = 022,
+    .denied = writable_by_others,
     .link = "{path} is a symbolic link; use the real directory",
     .no_directory = "{path} is not a directory",
     .directory_mode = "{path} has mode {mode:03o}; it must not be writable by group or others (chmod 700)",

@@ -88,7 +88,7 @@ Outcome<void> run(const Propose& propose, const Home& home)
 {
     auto content = TRY(
         read_bounded(propose.request.payload, max_proposal, "proposal input must be a regular file of at most 4 MiB"));
-    const auto request = TRY(propose.request.build_bytes(std::move(content)));
+    const auto request = TRY(build_request(propose.request, std::move(content)));
     return print(TRY(Store(home).create(request, propose.title, propose.note)));
 }
 

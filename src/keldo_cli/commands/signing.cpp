@@ -15,7 +15,7 @@
 
 #include <fmt/format.h>
 
-namespace keldo_cli
+namespace keldo_cli::commands
 {
 namespace
 {
@@ -38,30 +38,6 @@ Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
     return base::read_big_endian<std::uint32_t>(*bytes);
 }
 
-} // namespace
-
-Outcome<UrMessage> ReqArgs::build() const
-{
-    return build_bytes(
-        TRY(commands::read_bounded(payload, max_payload, "the payload must be a regular file of at most 16 MiB")));
-}
-
-Outcome<UrMessage> ReqArgs::build_bytes(base::Bytes content) const
-{
-    payload::RequestOptions options{.chain_id = chain_id, .key_path = path, .prepared = cbor};
-    if (xfp)
-        options.source_fingerprint = TRY(parse_fingerprint(*xfp));
-    if (ur_type)
-        options.ur_type = TRY(UrType::from_str(*ur_type));
-    keldo_wire::entropy::OsEntropy entropy;
-    return TRY(payload::build_request(std::move(content), options, entropy));
-}
-
-namespace commands
-{
-namespace
-{
-
 std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<std::uint64_t> cycles)
 {
     if (fragments == 1)
@@ -74,7 +50,7 @@ std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<
 Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
 {
     const auto [key, phone] = TRY(home.load_pairing(sign.session));
-    auto request = TRY(sign.request.build());
+    auto request = TRY(build_request(sign.request));
     if (request.body.size() > keldo_wire::envelope::max_body)
         return std::unexpected(Failure("the request is too large: Keldo takes 4 MiB at the most"));
     TRY(payload::check_request(request));
@@ -89,6 +65,23 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
 }
 
 } // namespace
+
+Outcome<UrMessage> build_request(const ReqArgs& request)
+{
+    return build_request(request, TRY(read_bounded(request.payload, max_payload,
+                                                   "the payload must be a regular file of at most 16 MiB")));
+}
+
+Outcome<UrMessage> build_request(const ReqArgs& request, base::Bytes content)
+{
+    payload::RequestOptions options{.chain_id = request.chain_id, .key_path = request.path, .prepared = request.cbor};
+    if (request.xfp)
+        options.source_fingerprint = TRY(parse_fingerprint(*request.xfp));
+    if (request.ur_type)
+        options.ur_type = TRY(UrType::from_str(*request.ur_type));
+    keldo_wire::entropy::OsEntropy entropy;
+    return TRY(payload::build_request(std::move(content), options, entropy));
+}
 
 Outcome<void> print_response(const UrMessage& response, const std::optional<Path>& out)
 {
@@ -120,7 +113,7 @@ Outcome<void> run(const Sign& sign, const Home& home)
 
 Outcome<void> run(const QrCmd::Send& send, const Home&)
 {
-    const auto [type, body] = TRY(send.request.build());
+    const auto [type, body] = TRY(build_request(send.request));
     const auto usual = keldo_wire::qr::fragment_length_for(body.size(), usual_fragment);
     auto encoder = TRY(UrEncoder::make(type, body, send.fragment_len.value_or(usual)));
     const auto fragments = encoder.fragment_count();
@@ -141,5 +134,4 @@ Outcome<void> run(const QrCmd::Receive& receive, const Home&)
     return print_response(TRY(payload::receive_parts(text)), receive.out);
 }
 
-} // namespace commands
-} // namespace keldo_cli
+} // namespace keldo_cli::commands
