@@ -135,7 +135,7 @@ TEST(Binding, HashesAZcashTransactionAsOthersDo)
     for (const auto& row : nlohmann::json::parse(test::data("zcash_synthetic.json"))) {
         const auto bytes = test::unhex(row["pczt"].get<std::string>());
         const auto document = pczt::Document::read(bytes).value();
-        EXPECT_EQ(base::hex(pczt::Digests::of(document).value().signed_by(0)), row["digest"]);
+        EXPECT_EQ(base::hex(pczt::Digests::of(document).value().signed_by(0)), row["digest"].get<std::string>());
         EXPECT_EQ(document.write(), bytes);
     }
 }

@@ -166,7 +166,7 @@ TEST(SyntheticRequests, SpendAZcashOutputThatIsNone)
     for (const auto& row : Value::parse(test::data("zcash_synthetic.json"))) {
         account.testnet = row["network"] == "testnet";
         const auto request = synthetic::zcash::build("zcash-transparent", account, {}).value();
-        EXPECT_EQ(base::hex(ZcashPczt::from_cbor(request.body).value().pczt), row["pczt"]);
+        EXPECT_EQ(base::hex(ZcashPczt::from_cbor(request.body).value().pczt), row["pczt"].get<std::string>());
     }
 }
 

@@ -2,36 +2,18 @@
 
 #include "base/bytes.h"
 #include "keldo_cli/error.h"
+#include "keldo_cli/payload/asked.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_keys/signature.h"
 #include "keldo_wire/qr.h"
-#include "keldo_wire/urtypes/fields.h"
 
-#include <cstdint>
 #include <optional>
-#include <string>
 #include <string_view>
-#include <vector>
 
 // What there is to know about each kind of signing request. Whoever carries requests and answers asks this table, so
 // that an answer has to pass the same checks on every road.
 namespace keldo_cli::payload
 {
-
-// What one signature is over, and who may make it. Nobody is named where any account may.
-struct Message {
-    base::Bytes bytes;
-    std::vector<base::Bytes> signers = {};
-};
-
-// What a request asks for.
-struct Asked {
-    std::optional<keldo_wire::urtypes::RequestId> request_id = {};
-    std::vector<Message> messages = {}; // one signature over each; none where the answer is a whole document
-    std::optional<std::uint8_t> recovery_base = {}; // from where a signature's last number counts: without it, 0 or 27
-    std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request
-    bool unreadable = false;  // then none could, on any road
-};
 
 // How a signature that comes apart from what it signs tells whose it is.
 struct SignerRule {

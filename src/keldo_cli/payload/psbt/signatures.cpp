@@ -96,17 +96,21 @@ Digest leaf_hash(std::uint8_t version, ByteView script)
     return tagged_hash("TapLeaf", leaf);
 }
 
-// A signature among the things that spend an input doesn't say whose it is.
+// What spends an input holds signatures among other things, and doesn't say whose they are. Each has to pass with one
+// of the keys.
 template<class Check>
-Checked<void> check_any(const std::vector<ByteView>& keys, Check check)
+Checked<void> check_all(const std::vector<ByteView>& signatures, const std::vector<ByteView>& keys, Check check)
 {
-    Checked<void> checked = stranger;
-    for (const auto key : keys) {
-        checked = check(key);
-        if (checked)
-            break;
+    constexpr std::size_t most_checks = 400; // twenty signatures by twenty keys, the most that a script can ask for
+    if (signatures.empty() || signatures.size() * keys.size() > most_checks)
+        return nothing;
+    for (const auto signature : signatures) {
+        Checked<void> checked = stranger;
+        for (std::size_t i = 0; i < keys.size() && (i == 0 || !checked); ++i)
+            checked = check(keys[i], signature);
+        TRY(checked);
     }
-    return checked;
+    return {};
 }
 
 std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializer_list<std::size_t> sizes)
@@ -205,45 +209,39 @@ Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView
 
 Checked<void> InputSignatures::check_final(const Map& answer) const
 {
-    constexpr std::size_t most_checks = 400; // twenty signatures by twenty keys, the most that a script can ask for
     const auto& spent = digests_.spent(number_);
     if (!spent)
         return unknown;
     auto items = witness_items(answer.find(input::final_witness).value_or(ByteView()));
-    if (is_taproot(spent->script) && items.size() == 1)
-        return check_key_path(items.front());
+    if (is_taproot(spent->script))
+        return items.size() == 1 ? check_key_path(items.front()) : check_final_script_path(std::move(items));
 
-    std::vector<ByteView> keys, signatures;
-    Digest leaf{};
-    if (is_taproot(spent->script)) {
-        if (items.size() < 2)
-            return nothing;
-        const auto leaf_script = items[items.size() - 2];
-        leaf = leaf_hash(items.back().empty() ? 0 : items.back().front() & 0xfe, leaf_script);
-        items.resize(items.size() - 2);
-        keys = of_size(script::pushes(leaf_script), {32});
-        signatures = of_size(items, {64, 65});
-    } else {
-        std::ranges::copy(script::pushes(answer.find(input::final_script).value_or(ByteView())),
-                          std::back_inserter(items));
-        const auto spend = spending(fields_, spent->script);
-        std::ranges::copy(script::pushes(spend ? ByteView(spend->script) : ByteView()), std::back_inserter(items));
-        keys = of_size(items, {33, 65});
-        std::ranges::copy_if(items, std::back_inserter(signatures), [](ByteView item) {
-            return !item.empty() && secp256k1::parse_der_signature(item.first(item.size() - 1));
-        });
-    }
-    if (signatures.empty() || signatures.size() * keys.size() > most_checks)
+    const auto spend = spending(fields_, spent->script);
+    const auto script = spend ? ByteView(spend->script) : ByteView();
+    for (const auto pushing : {answer.find(input::final_script).value_or(ByteView()), script})
+        std::ranges::copy(script::pushes(pushing), std::back_inserter(items));
+    std::vector<ByteView> signatures;
+    std::ranges::copy_if(items, std::back_inserter(signatures), [](ByteView item) {
+        return !item.empty() && secp256k1::parse_der_signature(item.first(item.size() - 1));
+    });
+    return check_all(signatures, of_size(items, {33, 65}),
+                     [&](ByteView key, ByteView signature) { return check_ecdsa(key, signature); });
+}
+
+// The last two items are the script and the proof that the output allows it.
+Checked<void> InputSignatures::check_final_script_path(std::vector<ByteView> items) const
+{
+    if (items.size() < 2 || items.back().empty())
         return nothing;
-    for (const auto signature : signatures)
-        TRY(check_any(keys, [&](ByteView key) {
-            if (!is_taproot(spent->script))
-                return check_ecdsa(key, signature);
-            auto key_and_leaf = base::copy(key);
-            base::append(key_and_leaf, leaf);
-            return check_script_path(key_and_leaf, signature);
-        }));
-    return {};
+    const auto leaf_script = items[items.size() - 2];
+    const auto leaf = leaf_hash(items.back().front() & 0xfe, leaf_script);
+    items.resize(items.size() - 2);
+    return check_all(of_size(items, {64, 65}), of_size(script::pushes(leaf_script), {32}),
+                     [&](ByteView key, ByteView signature) {
+                         auto key_and_leaf = base::copy(key);
+                         base::append(key_and_leaf, leaf);
+                         return check_script_path(key_and_leaf, signature);
+                     });
 }
 
 } // namespace keldo_cli::payload::psbt

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
+#include <vector>
 
 namespace keldo_cli::payload::psbt
 {
@@ -35,6 +36,7 @@ private:
     Checked<void> check_schnorr(ByteView key, ByteView signature, std::optional<base::Digest> leaf) const;
     Checked<void> check_key_path(ByteView signature) const;
     Checked<void> check_script_path(ByteView key_and_leaf, ByteView signature) const;
+    Checked<void> check_final_script_path(std::vector<ByteView> items) const;
 
     const Map& fields_;
     const Transaction& transaction_;

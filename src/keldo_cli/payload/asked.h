@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/bytes.h"
+#include "keldo_wire/urtypes/cosmos.h"
+#include "keldo_wire/urtypes/ethereum.h"
+#include "keldo_wire/urtypes/fields.h"
+#include "keldo_wire/urtypes/near.h"
+#include "keldo_wire/urtypes/solana.h"
+#include "keldo_wire/urtypes/sui.h"
+#include "keldo_wire/urtypes/tron.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace keldo_cli::payload
+{
+
+// What one signature is over, and who may make it. Nobody is named where any account may.
+struct Message {
+    base::Bytes bytes;
+    std::vector<base::Bytes> signers = {};
+};
+
+// What a request asks for.
+struct Asked {
+    std::optional<keldo_wire::urtypes::RequestId> request_id = {};
+    std::vector<Message> messages = {}; // one signature over each; none where the answer is a whole document
+    std::optional<std::uint8_t> recovery_base = {}; // from where a signature's last number counts: without it, 0 or 27
+    std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request
+    bool unreadable = false;  // then none could, on any road
+};
+
+Asked asked(keldo_wire::urtypes::EthSignRequest&& request);
+Asked asked(keldo_wire::urtypes::SolSignRequest&& request);
+Asked asked(keldo_wire::urtypes::CosmosSignRequest&& request);
+Asked asked(keldo_wire::urtypes::SuiSignRequest&& request);
+Asked asked(keldo_wire::urtypes::TronSignRequest&& request);
+Asked asked(keldo_wire::urtypes::NearSignRequest&& request);
+Asked asked(keldo_wire::urtypes::NearNep413Request&& request);
+
+} // namespace keldo_cli::payload
