@@ -112,8 +112,7 @@ private:
         return coins;
     }
 
-    // The input that an argument names. No call before this one may have had a chance to change it; those that are
-    // known take numbers by value.
+    // The input that an argument names. No call before this one may have had a chance to change it.
     quorvant::Result<const SuiCallArg*> input(const Row& row) const
     {
         if (row.position >= call_.arguments.size())
@@ -123,9 +122,8 @@ private:
         const auto* found = context_.block.input(argument);
         if (found == nullptr)
             return ptb::missing(fmt::format("{} not found", row.parameter));
-        TRY(ptb::ensure_unmodified_before(
-            context_.block, argument, context_.command_index, row.parameter,
-            [](const auto& call) { return ptb::is_balance_or_coin_call(call) || find_call(call).has_value(); }));
+        TRY(ptb::ensure_unmodified_before(context_.block, argument, context_.command_index, row.parameter,
+                                          copies_numbers));
         return found;
     }
 

@@ -194,7 +194,7 @@ quorvant::Result<void> add_commands(quorvant::ConversionResult& result, const Tr
     const auto* program = programmable(transaction.kind);
     if (program == nullptr)
         return {};
-    if (const auto within_limits = check_limits(*program); !within_limits)
+    if (const auto within_limits = check_limits(*program, transaction.gas); !within_limits)
         return refuse(within_limits.error());
 
     auto commands =

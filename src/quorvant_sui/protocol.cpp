@@ -27,4 +27,9 @@ std::optional<FoundCall> find_call(const SuiProgrammableMoveCall& call)
     return std::nullopt;
 }
 
+bool copies_numbers(const SuiProgrammableMoveCall& call)
+{
+    return ptb::is_balance_or_coin_call(call) || ptb::takes_by_value(call) || find_call(call);
+}
+
 } // namespace quorvant_sui

@@ -35,6 +35,9 @@ struct FoundCall {
 };
 std::optional<FoundCall> find_call(const SuiProgrammableMoveCall& call);
 
+// Whether a call is known to leave the numbers and addresses that it is given as they are.
+bool copies_numbers(const SuiProgrammableMoveCall& call);
+
 } // namespace quorvant_sui
 
 namespace quorvant_sui::protocols

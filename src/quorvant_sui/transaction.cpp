@@ -84,6 +84,7 @@ struct Limit {
 constexpr Limit commands{"commands", 1024};
 constexpr Limit arguments{"arguments in one command", 512};
 constexpr Limit objects{"input objects", 2048};
+constexpr Limit gas_objects{"gas objects", 256};
 constexpr Limit type_arguments{"type arguments", 16};
 constexpr Limit type_levels{"levels in a type argument", 16};
 constexpr Limit pure_bytes{"bytes in one input", 16'384};
@@ -202,8 +203,9 @@ base::Bytes encode(const TransactionDataV1& transaction)
     return packed::write(TransactionData(transaction), packed::bcs);
 }
 
-std::expected<void, std::string> check_limits(const ProgrammableTransaction& transaction)
+std::expected<void, std::string> check_limits(const ProgrammableTransaction& transaction, const GasData& gas)
 {
+    TRY(check(gas_objects, gas.payment.size()));
     TRY(check(commands, transaction.commands.size()));
     TRY(check(objects, std::ranges::count_if(transaction.inputs, [](const SuiCallArg& input) {
                   return std::holds_alternative<ObjectInput>(input);

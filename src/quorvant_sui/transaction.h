@@ -203,8 +203,8 @@ base::Bytes encode(const TransactionDataV1& transaction);
 // The network refuses longer transactions, signatures included.
 inline constexpr std::size_t longest_transaction = 131'072;
 
-// What else the network refuses on sight. Whoever has asked here may keep up to 1,024 commands in mind.
-std::expected<void, std::string> check_limits(const ProgrammableTransaction& transaction);
+// What else the network refuses on sight. Proofs and cards count on it that commands and their arguments are few.
+std::expected<void, std::string> check_limits(const ProgrammableTransaction& transaction, const GasData& gas);
 
 // Reads a transaction in hex or base64, bare or with its signatures, which are dropped.
 struct SuiTransactionWrapper {

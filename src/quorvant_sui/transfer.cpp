@@ -3,6 +3,7 @@
 #include "quorvant/field_builders.h"
 #include "quorvant_sui/coin.h"
 #include "quorvant_sui/inputs.h"
+#include "quorvant_sui/protocol.h"
 
 #include <algorithm>
 
@@ -23,8 +24,7 @@ quorvant::Result<SuiAddress> read_recipient(const VisualizerContext& context, co
     const auto* pure = std::get_if<Pure>(context.block.input(recipient));
     if (pure == nullptr)
         return ptb::missing("Receiver input not found");
-    TRY(ptb::ensure_unmodified_before(context.block, recipient, context.command_index, "recipient",
-                                      ptb::is_balance_or_coin_call));
+    TRY(ptb::ensure_unmodified_before(context.block, recipient, context.command_index, "recipient", copies_numbers));
     const auto address = base::exact<32>(pure->bytes);
     if (!address)
         return quorvant::refuse(QuorvantError::Kind::ConversionError,

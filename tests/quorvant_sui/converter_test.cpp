@@ -10,8 +10,9 @@ namespace
 
 TEST(Converter, SaysWhatEachTransactionDoes)
 {
-    for (const auto& [name, encoding] : test::transactions().items()) {
-        const auto wrapper = SuiTransactionWrapper::from_string(encoding.get_ref<const std::string&>());
+    for (const auto& [name, value] : test::transactions().items()) {
+        const auto encoding = value.get<std::string>();
+        const auto wrapper = SuiTransactionWrapper::from_string(encoding);
         ASSERT_TRUE(wrapper) << name << ": " << wrapper.error().message();
         EXPECT_EQ(base::hex(encode(wrapper->transaction)), encoding) << name;
         test::expect_text(name, test::outline(*wrapper));
@@ -80,6 +81,11 @@ TEST(Converter, RefusesWhatTheNetworkRefuses)
         "The network refuses to transfer one object twice");
     EXPECT_EQ(refusal({{Pure{base::Bytes(16'385)}}, {}}),
               "The network refuses 16385 bytes in one input: it takes 16384 at most");
+
+    auto rich = test::transaction("send");
+    rich.transaction.gas.payment.resize(257);
+    EXPECT_EQ(test::outline(rich), "Failed to parse transaction: Decode error: The network refuses 257 gas objects: it "
+                                   "takes 256 at most\n");
 }
 
 TEST(Converter, ReadsNoTypeThatNestsWithoutEnd)

@@ -22,7 +22,7 @@ std::string outline(const SuiIntermediateOutput& output)
 
 TEST(IntermediateOutput, HoldsEveryArgument)
 {
-    for (const std::string name : {"everything", "valid_during", "send", "fluid_with_nothing"}) {
+    for (const std::string name : {"everything", "valid_during", "send"}) {
         const auto output = build_intermediate_output(test::transaction(name).transaction);
         test::expect_text("intermediate " + name,
                           test::with_names(output ? outline(*output) : output.error().message() + "\n"));

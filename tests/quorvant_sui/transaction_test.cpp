@@ -23,13 +23,14 @@ TEST(Transaction, IsReadWithItsSignatures)
 {
     const auto file = nlohmann::json::parse(test::data("signatures.json"));
     const std::string transaction = file.at("transaction");
-    for (const auto& [name, encoding] : file.at("accepted").items()) {
-        const auto wrapper = SuiTransactionWrapper::from_string(encoding.get_ref<const std::string&>());
+    for (const auto& [name, value] : file.at("accepted").items()) {
+        const auto encoding = value.get<std::string>();
+        const auto wrapper = SuiTransactionWrapper::from_string(encoding);
         ASSERT_TRUE(wrapper) << name << ": " << wrapper.error().message();
         EXPECT_EQ(base::hex(encode(wrapper->transaction)), transaction) << name;
 
         // Signatures are written as they were read.
-        const auto bytes = test::unhex(encoding.get_ref<const std::string&>());
+        const auto bytes = test::unhex(encoding);
         const auto signatures = base::ByteView(bytes).subspan(4 + transaction.size() / 2);
         const auto read = packed::read<std::vector<UserSignature>>(signatures, packed::bcs);
         ASSERT_TRUE(read) << name << ": " << read.error();

@@ -19,8 +19,8 @@ std::optional<std::string> read_validator(const VisualizerContext& context, cons
         return std::nullopt;
     const auto& argument = call.arguments.back();
     const auto* input = context.block.input(argument);
-    if (input == nullptr || !ptb::ensure_unmodified_before(context.block, argument, context.command_index, "validator",
-                                                           ptb::is_balance_or_coin_call))
+    if (input == nullptr ||
+        !ptb::ensure_unmodified_before(context.block, argument, context.command_index, "validator", copies_numbers))
         return std::nullopt;
     const auto address = pure_address(*input);
     return address ? std::optional(base::prefixed_hex(*address)) : std::nullopt;

@@ -105,6 +105,12 @@ const stake = (tx, coin, validator) =>
     tx.moveCall({ target: '0x3::sui_system::request_add_stake',
                   arguments: [tx.object(Inputs.SharedObjectRef({ objectId: '0x5', initialSharedVersion: 1, mutable: true })), coin, validator] });
 await add('stake', (tx) => stake(tx, tx.splitCoins(tx.gas, [1000000000]), tx.pure.address(VALIDATOR)));
+await add('stake_twice', (tx) => {
+    const validator = tx.pure.address(VALIDATOR);
+    const [small, large] = tx.splitCoins(tx.gas, [1000000000, 2000000000]);
+    stake(tx, small, validator);
+    stake(tx, large, validator);
+});
 await add('stake_of_a_sponsor', (tx) => stake(tx, tx.splitCoins(tx.gas, [1000000000]), tx.pure.address(VALIDATOR)), { gasOwner: BOB });
 await add('stake_with_hidden_validator', (tx) => {
     const option = tx.moveCall({ target: '0x1::option::some', typeArguments: ['address'], arguments: [tx.pure.address(VALIDATOR)] });
