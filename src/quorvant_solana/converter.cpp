@@ -104,7 +104,7 @@ quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& messa
         fields.push_back(*std::move(decoded.priority_fee));
     if (!message.address_table_lookups.empty())
         fields.push_back(create_address_lookup_table_field(message));
-    auto transfers = options.decode_transfers ? show_transfers(message) : Fields();
+    auto transfers = options.decode_transfers && !is_too_large(message) ? show_transfers(message) : Fields();
     append(fields, std::move(is_v0 ? decoded.fields : transfers));
     append(fields, std::move(is_v0 ? transfers : decoded.fields));
     fields.push_back(create_accounts_field(message));

@@ -71,10 +71,6 @@ private:
 // Instructions that carry others deeper than this are shown without them.
 constexpr std::size_t max_depth = 3;
 
-// The chain takes a transaction of 1232 bytes. Far above that, instructions aren't put into words, because a few bytes
-// of them can mean many rows.
-constexpr std::size_t max_size_in_words = 65'536;
-
 Shown in_short(const Instruction& instruction, base::ByteView accounts)
 {
     Shown shown{"Not decoded: too large for the chain"};
@@ -133,6 +129,11 @@ Instruction Instructions::operator[](std::size_t index)
             .siblings = compiled_};
 }
 
+bool is_too_large(const trenvik::Message& message)
+{
+    return write(message).size() > 65'536;
+}
+
 DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
                                         const IdlRegistry& idls)
 {
@@ -140,13 +141,13 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, const C
     SummaryAccumulator accumulator;
     DecodedInstructions decoded;
     decoded.fields.reserve(instructions.size());
-    const bool is_too_large = write(message).size() > max_size_in_words;
+    const bool in_words = !is_too_large(message);
     for (std::size_t i = 0; i < instructions.size(); ++i) {
         auto instruction = instructions[i];
         instruction.idls = &idls;
         if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
             instruction.confidential_transfer_hint = hint->second;
-        auto shown = is_too_large ? in_short(instruction, message.instructions[i].accounts) : show(instruction);
+        auto shown = in_words ? show(instruction) : in_short(instruction, message.instructions[i].accounts);
         accumulator.add(shown);
         decoded.fields.push_back(frame(instruction, std::move(shown)));
     }

@@ -41,6 +41,10 @@ private:
     std::vector<Account> own_;      // of the instruction that was asked for
 };
 
+// The chain takes a transaction of 1232 bytes. One far above that isn't put into words, because a few bytes of it can
+// mean many rows.
+bool is_too_large(const trenvik::Message& message);
+
 // Amounts of confidential transfers by the place of their instruction, which only the caller's wallet can decrypt.
 using ConfidentialTransferHints = std::map<std::uint32_t, std::uint64_t>;
 

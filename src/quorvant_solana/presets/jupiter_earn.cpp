@@ -162,6 +162,8 @@ void jupiter_earn(const Described& described, Shown& shown)
     rows.push_back(action->amount_field());
     action->append_exchange(rows);
     rows.push_back(action->token_field("Receipt token", Side::Receipt));
+    // The accounts' names alone don't say whose the recipient is.
+    shown.expanded.insert(shown.expanded.begin(), rows.begin(), rows.end());
 
     if (signer == nullptr || signer->text != described.instruction->sender || action->recipient_check != Ownership::Own)
         return;

@@ -15,7 +15,8 @@ namespace
 
 using namespace quorvant::field_builders;
 
-// The instructions that swap, and the arguments that hold what goes in and what comes out.
+// The instructions that swap, and the arguments that hold what goes in and what comes out. Where nothing holds what
+// goes in, it is all that the account has above the balance in a ledger on the chain.
 constexpr struct Route {
     std::string_view name;
     std::string_view title;
@@ -25,6 +26,9 @@ constexpr struct Route {
     {"route", "Jupiter Swap"},
     {"exact_out_route", "Jupiter Exact Out Route", "quoted_in_amount", "out_amount"},
     {"shared_accounts_route", "Jupiter Shared Accounts Route"},
+    {"shared_accounts_exact_out_route", "Jupiter Shared Accounts Exact Out Route", "quoted_in_amount", "out_amount"},
+    {"route_with_token_ledger", "Jupiter Token Ledger Route", nullptr},
+    {"shared_accounts_route_with_token_ledger", "Jupiter Shared Accounts Token Ledger Route", nullptr},
     {"route_v2", "Jupiter Swap V2"},
     {"exact_out_route_v2", "Jupiter Exact Out Route V2", "quoted_in_amount", "out_amount"},
     {"shared_accounts_route_v2", "Jupiter Shared Accounts Route V2"},
@@ -46,24 +50,28 @@ constexpr struct {
 // An amount of a token, whose mint not every instruction names.
 struct Tokens {
     const Account* mint;
-    std::uint64_t amount;
+    std::optional<std::uint64_t> amount;
 
     bool has_address() const { return mint != nullptr && mint->address != nullptr; }
 
     std::string phrase() const
     {
+        if (!amount)
+            return "all above the token ledger's balance";
         if (!has_address() || lookup_token(mint->text) != nullptr)
-            return amount_with_unit(has_address() ? mint->text : "", amount);
-        return fmt::format("{} base units of {}", amount, truncate_address(mint->text));
+            return amount_with_unit(has_address() ? mint->text : "", *amount);
+        return fmt::format("{} base units of {}", *amount, truncate_address(mint->text));
     }
 
     void append_rows(Rows& rows, std::string_view side, std::string_view amount_label) const
     {
         const auto* known = has_address() ? lookup_token(mint->text) : nullptr;
-        const auto info = get_token_info(mint != nullptr ? mint->text : "", amount);
+        const auto info = get_token_info(mint != nullptr ? mint->text : "", amount.value_or(0));
         if (mint != nullptr)
             rows.push_back(create_text_field(fmt::format("{} Token", side), info.symbol));
-        rows.push_back(*create_amount_field(amount_label, info.amount, known != nullptr ? info.symbol : "base units"));
+        rows.push_back(
+            amount ? *create_amount_field(amount_label, info.amount, known != nullptr ? info.symbol : "base units")
+                   : marked(quorvant::Completeness::Partial, create_text_field(amount_label, phrase())));
         if (has_address())
             rows.push_back(create_text_field(fmt::format("{} Token Name", side), info.name));
         if (mint != nullptr)
@@ -108,12 +116,12 @@ void jupiter_swap(const Described& described, Shown& shown)
     const auto* route = std::ranges::find(routes, described.idl->name, &Route::name);
     if (route == std::end(routes))
         return;
-    const auto in_amount = described.number(route->in);
+    const auto in_amount = route->in != nullptr ? described.number(route->in) : std::nullopt;
     const auto out_amount = described.number(route->out);
-    if (!in_amount || !out_amount)
+    if (!out_amount || (route->in != nullptr && !in_amount))
         return;
-    const Tokens in{described.account("source_mint"), *in_amount};
-    const Tokens out{described.account("destination_mint"), *out_amount};
+    const Tokens in{described.account("source_mint"), in_amount};
+    const Tokens out{described.account("destination_mint"), out_amount};
 
     shown.title = summary(*route, in, out, described);
     shown.condensed = {create_text_field("Instruction", shown.title)};

@@ -9,7 +9,6 @@
 #include <cctype>
 #include <span>
 
-#include <fmt/format.h>
 #include <nlohmann/json.hpp>
 
 namespace quorvant_solana::presets
@@ -65,9 +64,9 @@ void sorted_accounts(Rows& rows, const Described& described)
     append_accounts(rows, described, true, [&](std::size_t i) { return described.account_name(i); });
 }
 
-void numbered_accounts(Rows& rows, const Described& described)
+void marked_accounts(Rows& rows, const Described& described)
 {
-    append_accounts(rows, described, false, [](std::size_t i) { return fmt::format("Account: Account {}", i); });
+    append_accounts(rows, described, false, [&](std::size_t i) { return "Account: " + described.account_name(i); });
 }
 
 void append_arguments(Rows& rows, const Value& args, auto&& label, auto&& format)
@@ -171,7 +170,7 @@ constinit const Layout
     short_and_sorted{{program, name}, {program_id, name, discriminator, sorted_accounts, sorted_arguments}},
     market{{title, arguments}, {program_id, name, discriminator, accounts, arguments}},
     sorted_market{{title, arguments}, {program_id, name, discriminator, sorted_accounts, arguments}},
-    whirlpool{{title}, {program_id, name_of_instruction, numbered_accounts, marked_arguments}},
+    whirlpool{{title}, {program_id, name_of_instruction, marked_accounts, marked_arguments}},
     metadao{{name}, {program, program_id, name, discriminator, sorted_accounts, arguments}},
     neutral_trade{{title, arguments}, {program, program_id, name, discriminator, sorted_accounts, arguments}, true},
     onre_app{{title, arguments}, {program_id, name, discriminator, accounts, arguments}, true},
