@@ -42,8 +42,8 @@ struct Road : testing::Test {
     test::Finished sign(const std::string& content) const
     {
         test::fill(desk / "payload", content);
-        return desk.run(
-            {"sign", (desk / "payload").string(), "--session", "alice", "--ble", "--device", test::BlueZ::identifier});
+        return desk.run({"sign", (desk / "payload").string(), "--chain-id", "1", "--session", "alice", "--ble",
+                         "--device", test::BlueZ::identifier});
     }
 
     test::MessageBus bus;
@@ -58,20 +58,22 @@ TEST_F(Road, PairsAndSignsOverBluetooth)
     EXPECT_THAT(paired.out, HasSubstr("paired: alice  "));
     EXPECT_THAT(paired.err, HasSubstr("connecting to Keldo peripheral "));
 
-    const std::string pczt = "PCZT" + std::string(100'000, 'x');
-    const auto signed_by_phone = sign(pczt);
+    // A contract of 100,000 bytes.
+    const auto transaction =
+        "\x02\xfa\x01\x86\xac\x01\x80\x80\x80\x80\x80\x80\xba\x01\x86\xa0" + std::string(100'000, 'x') + '\xc0';
+    const auto signed_by_phone = sign(transaction);
     EXPECT_EQ(signed_by_phone.status, 0) << signed_by_phone.err;
-    EXPECT_THAT(signed_by_phone.out, StartsWith("zcash-pczt: 100004 bytes\n"));
+    EXPECT_THAT(signed_by_phone.out, StartsWith("eth-signature"));
 
     desk.restart_phone({"--vanish", "request"});
-    const auto left_alone = sign(pczt);
+    const auto left_alone = sign(transaction);
     EXPECT_EQ(left_alone.status, 1);
     EXPECT_EQ(left_alone.out, "");
     EXPECT_THAT(left_alone.err, HasSubstr("Bluetooth disconnected\n"));
     EXPECT_THAT(left_alone.err, HasSubstr("Error: session ended without an authenticated close"));
 
     bluez.switchOff();
-    const auto without_bluetooth = sign(pczt);
+    const auto without_bluetooth = sign(transaction);
     EXPECT_EQ(without_bluetooth.status, 1);
     EXPECT_THAT(without_bluetooth.err, HasSubstr("Bluetooth is powered off\nError: "));
 }
