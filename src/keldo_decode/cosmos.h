@@ -18,7 +18,6 @@ Result<std::string> ml_dsa65_address(std::string_view prefix, base::ByteView pub
 Result<std::size_t> direct_signer_index(base::ByteView document, const review::AccountRef& account);
 
 // What both forms of documents share.
-inline constexpr std::string_view account_path = "m/44'/118'/#'/0/#";
 void finish(review::Review& review);
 
 } // namespace keldo_decode::cosmos

@@ -219,7 +219,7 @@ Result<void> show(const Typed& typed, const Request& request, Review& review)
 
 constexpr Entry<Typed> typed_data{
     .chain = ChainKind::Ethereum,
-    .accounts = {"m/44'/60'/0'/0/#", KeyRef::Form::Secp256k1},
+    .accounts = {"ethereum", "secp256k1"},
     .read = read,
     .sign = sign,
     .show = show,

@@ -77,7 +77,7 @@ Result<void> show(const EthereumTransactionWrapper& wrapper, const Request&, Rev
 
 constexpr Entry<EthereumTransactionWrapper> transaction{
     .chain = ChainKind::Ethereum,
-    .accounts = {"m/44'/60'/0'/0/#", KeyRef::Form::Secp256k1},
+    .accounts = {"ethereum", "secp256k1"},
     .read = read,
     .write = write,
     .not_canonical = "transaction is not a canonical unsigned encoding",

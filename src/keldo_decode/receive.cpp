@@ -7,7 +7,7 @@
 #include "keldo_decode/cosmos.h"
 #include "keldo_decode/near.h"
 #include "keldo_decode/sui.h"
-#include "keldo_keys/p256_derive.h"
+#include "keldo_wire/account_export/kind.h"
 #include "quorvant_ethereum/address.h"
 
 #include <algorithm>
@@ -150,7 +150,7 @@ Result<std::string> sui(const Account& account)
 
 Result<std::string> sui_p256(const Account& account)
 {
-    if (!keldo_keys::p256_derive::is_sui_p256_path(account.path))
+    if (!keldo_wire::account_export::find_kind("sui", "secp256r1")->has_path(account.path))
         return unsupported_account("invalid Sui P-256 path");
     return base::prefixed_hex(TRY(sui::address_p256(account.public_key)));
 }

@@ -5,6 +5,7 @@
 #include "keldo_decode/review/rows.h"
 #include "keldo_keys/registry.h"
 #include "keldo_multisig/registry.h"
+#include "keldo_wire/account_export/kind.h"
 
 #include <cstdint>
 #include <optional>
@@ -28,15 +29,15 @@ struct ReviewFlag {
     FlagLevel level;
 };
 
+using keldo_wire::account_export::KeyForm;
+
 // The key that is to sign.
 struct KeyRef {
-    enum class Form : std::uint8_t { Secp256k1, Ed25519, P256, Pq };
-
     std::string path;
-    Form form;
-    std::optional<keldo_keys::registry::DerivationScheme> scheme = {}; // of a vault's key, whose form is Pq
+    KeyForm form;
+    std::optional<keldo_keys::registry::DerivationScheme> scheme = {}; // of a vault's key
 
-    std::string text() const { return (form == Form::Pq ? "pq:" : "") + path; }
+    std::string text() const { return (scheme ? "pq:" : "") + path; }
 };
 
 // What the phone signs, with all that binds its answer to the request.

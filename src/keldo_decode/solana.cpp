@@ -67,7 +67,7 @@ Result<void> show(const Message& message, const Request&, Review& review)
 
 constexpr Entry<Message> message{
     .chain = ChainKind::Solana,
-    .accounts = {"m/44'/501'/#'/0'", KeyRef::Form::Ed25519},
+    .accounts = {"solana", "ed25519"},
     .read = read,
     .write = trenvik::write,
     .not_canonical = "message is not a canonical encoding",

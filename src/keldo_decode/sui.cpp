@@ -142,8 +142,8 @@ constexpr Entry<SuiTransactionWrapper> transaction(Accounts accounts)
     };
 }
 
-constexpr auto of_ed25519 = transaction<ed25519_size>({"m/44'/784'/#'/0'/0'", KeyRef::Form::Ed25519});
-constexpr auto of_p256 = transaction<p256_size>({keldo_keys::p256_derive::sui_path, KeyRef::Form::P256});
+constexpr auto of_ed25519 = transaction<ed25519_size>({"sui", "ed25519"});
+constexpr auto of_p256 = transaction<p256_size>({"sui", "secp256r1"});
 
 } // namespace
 

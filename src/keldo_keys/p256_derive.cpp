@@ -1,7 +1,5 @@
 #include "keldo_keys/p256_derive.h"
 
-#include "keldo_keys/path_form.h"
-
 #include <memory>
 
 #include <openssl/ec.h>
@@ -25,11 +23,6 @@ std::optional<PublicKey> parse_p256_public_key(base::ByteView bytes)
         return std::nullopt;
     }
     return key;
-}
-
-bool is_sui_p256_path(std::string_view path)
-{
-    return has_form(path, sui_path);
 }
 
 } // namespace keldo_keys::p256_derive

@@ -391,7 +391,7 @@ Result<void> show(const Value& document, const Request&, Review& review)
 
 constexpr Entry<Value> amino_document{
     .chain = ChainKind::Cosmos,
-    .accounts = {account_path, KeyRef::Form::Secp256k1, nullptr, ": ML-DSA-65 accounts sign in direct mode only"},
+    .accounts = {"cosmos", "secp256k1", nullptr, ": ML-DSA-65 accounts sign in direct mode only"},
     .read = read,
     .sign = sign,
     .show = show,

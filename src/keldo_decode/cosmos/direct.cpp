@@ -442,7 +442,7 @@ bool takes_vault_key(const keldo_keys::registry::DerivationScheme& scheme)
 
 constexpr Entry<Direct> direct_document{
     .chain = ChainKind::Cosmos,
-    .accounts = {account_path, KeyRef::Form::Secp256k1, takes_vault_key, " is not a Cosmos pqhd account of this build"},
+    .accounts = {"cosmos", "secp256k1", takes_vault_key, " is not a Cosmos pqhd account of this build"},
     .read = read,
     .sign = sign,
     .show = show,

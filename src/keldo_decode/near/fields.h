@@ -9,8 +9,6 @@
 namespace keldo_decode::near
 {
 
-inline constexpr std::string_view account_path = "m/44'/397'/#'";
-
 // Adds what the visualiser shows. Its warnings become warnings of the review.
 void add_fields(std::span<const quorvant::SignablePayloadField> fields, review::Review& review);
 

@@ -156,7 +156,7 @@ Result<void> show(const Document& document, const Asked& request, Review& review
 
 constexpr Entry<Document, Asked> nep413_entry{
     .chain = ChainKind::Near,
-    .accounts = {account_path, KeyRef::Form::Ed25519, nullptr, ": NEP-413 intents are signed by Ed25519 keys only"},
+    .accounts = {"near", "ed25519", nullptr, ": NEP-413 intents are signed by Ed25519 keys only"},
     .read = read,
     .sign = sign,
     .show = show,

@@ -284,7 +284,7 @@ bool takes_vault_key(const keldo_keys::registry::DerivationScheme& scheme)
 
 constexpr Entry<Transaction> transaction_entry{
     .chain = ChainKind::Near,
-    .accounts = {account_path, KeyRef::Form::Ed25519, takes_vault_key, "' is not a NEAR PQ account of this build"},
+    .accounts = {"near", "ed25519", takes_vault_key, "' is not a NEAR PQ account of this build"},
     .read = read,
     .sign = sign,
     .show = show,

@@ -42,8 +42,8 @@ struct Request {
 
 // The accounts that may sign a kind of request.
 struct Accounts {
-    std::string_view path; // as `has_form` takes it
-    KeyRef::Form key;
+    std::string_view chain; // as exported accounts name them
+    std::string_view key_scheme;
 
     // Which keys of vaults may sign, and what follows the path where one may not. Without it, none may.
     bool (*takes_vault_key)(const keldo_keys::registry::DerivationScheme& scheme) = nullptr;

@@ -2,6 +2,7 @@
 
 #include "base/secp256k1.h"
 #include "keldo_keys/p256_derive.h"
+#include "keldo_keys/path_form.h"
 
 #include <algorithm>
 
@@ -60,16 +61,27 @@ bool AccountKind::is_key(base::ByteView bytes) const
 std::string AccountKind::path_of(std::string_view purpose, bool testnet, std::uint32_t account,
                                  std::uint32_t address) const
 {
+    return fill(purpose, testnet ? test_coin : coin, fmt::to_string(account), fmt::to_string(address));
+}
+
+bool AccountKind::has_path(std::string_view text) const
+{
+    return keldo_keys::has_form(text, fill("#'", coin, "#", "#"));
+}
+
+std::string AccountKind::fill(std::string_view purpose, std::uint32_t coin_type, std::string_view account,
+                              std::string_view address) const
+{
     std::string out;
     for (const char c : path) {
         if (c == 'P')
             out += purpose;
         else if (c == 'C')
-            out += fmt::to_string(testnet ? test_coin : coin);
+            out += fmt::to_string(coin_type);
         else if (c == 'A')
-            out += fmt::to_string(account);
+            out += account;
         else if (c == 'I')
-            out += fmt::to_string(address);
+            out += address;
         else
             out += c;
     }

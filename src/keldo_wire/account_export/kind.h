@@ -26,6 +26,13 @@ struct AccountKind {
     bool has_address_index() const { return path.ends_with('I'); }
     bool is_key(base::ByteView bytes) const;
     std::string path_of(std::string_view purpose, bool testnet, std::uint32_t account, std::uint32_t address) const;
+
+    // Whether a path is that of some account on the main network.
+    bool has_path(std::string_view path) const;
+
+private:
+    std::string fill(std::string_view purpose, std::uint32_t coin_type, std::string_view account,
+                     std::string_view address) const;
 };
 
 // Nothing when the chain has no such scheme.
