@@ -273,6 +273,13 @@ Outcome<void> AccountStore::save(Catalog& catalog) const
     return folder_.write("accounts.json", base::bytes_of(content), files::Existing::Replace);
 }
 
+Outcome<void> AccountStore::check() const
+{
+    const auto lock = TRY(this->lock());
+    TRY(load());
+    return {};
+}
+
 Outcome<MergeReceipt> AccountStore::merge_shared(const SharedAddressSync& sync, const ImportSource& source) const
 {
     TRY(sync.validate());

@@ -81,6 +81,9 @@ class AccountStore
 public:
     explicit AccountStore(const Home& home);
 
+    // Whether the catalog can be read and written. Ask it before a phone's owner has approved anything.
+    Outcome<void> check() const;
+
     // All of it or nothing. What a paired phone has told is never changed by codes, which anybody can show.
     Outcome<MergeReceipt> merge_shared(const SharedAddressSync& sync, const ImportSource& source) const;
 

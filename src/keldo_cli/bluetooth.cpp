@@ -2,8 +2,22 @@
 
 #include "keldo_cli/helper.h"
 
+#include <cerrno>
+
 namespace keldo_cli::transport
 {
+
+Result<void> BleCentral::check()
+{
+    // Where there is no Bluetooth, the companion says so and ends at once.
+    constexpr std::chrono::milliseconds moment{300};
+    auto stream = TRY(helper::HelperStream::spawn(TRY(helper::path()), helper::arguments("ble", moment), moment));
+    base::ByteArray<1> nothing;
+    const auto read = stream.read(nothing);
+    if (!read && read.error().number != ETIMEDOUT)
+        return std::unexpected(read.error());
+    return {};
+}
 
 Result<std::unique_ptr<Transport>> BleCentral::connect(const std::optional<std::string>& device,
                                                        std::chrono::milliseconds limit)

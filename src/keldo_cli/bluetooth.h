@@ -14,6 +14,9 @@ namespace keldo_cli::transport
 // The link over Bluetooth, through the desktop companion. The limit holds for the whole conversation; finding the phone
 // is a part of it, and the first `recv` waits for that.
 struct BleCentral {
+    // Whether this computer can use Bluetooth at all. Ask it before the phone's owner has anything to do.
+    static Result<void> check();
+
     static Result<std::unique_ptr<Transport>> connect(const std::optional<std::string>& device,
                                                       std::chrono::milliseconds limit);
 };

@@ -31,6 +31,14 @@ Read<std::string> read_text(std::string_view text)
     return std::string(text);
 }
 
+// A shell variable that isn't set must not choose a phone.
+Read<std::string> read_phone(std::string_view text)
+{
+    if (text.empty())
+        return std::unexpected("the name is empty");
+    return read_text(text);
+}
+
 Read<std::uint64_t> read_number(std::string_view text)
 {
     const auto digits = text.substr(text.starts_with('+') ? 1 : 0);
@@ -153,7 +161,8 @@ void declare(CLI::App& app, ReceiveSource& to)
     auto* const qr = option(app, "--qr", to.qr, "Scan animated account QR using the native camera helper");
     auto* const frames = option(app, "--frames", to.frames, "Read recorded QR frames (one UR per line) from this file");
     one_of(app, {ble, qr, frames});
-    auto* const peer = option(app, "--peer", to.peer, "Pinned Keldo name or fingerprint prefix (required with --ble)");
+    auto* const peer =
+        option(app, "--peer", to.peer, "Pinned Keldo name or fingerprint prefix (required with --ble)", read_phone);
     peer->needs(ble);
     ble->needs(peer);
     option(app, "--device", to.device, "Select a specific BLE peripheral UUID")->needs(ble);
@@ -230,7 +239,7 @@ void declare(CLI::App& app, ProposalCmd::Sign& to)
     option(app, "ID", to.id, "")->required();
     option(app, "--expected-sha256", to.expected_sha256, "SHA-256 of the exact snapshot the user chose to approve")
         ->required();
-    option(app, "--session", to.session, "Pinned Keldo name or identity fingerprint")->required();
+    option(app, "--session", to.session, "Pinned Keldo name or identity fingerprint", read_phone)->required();
     declare(app, to.link);
 }
 
@@ -250,13 +259,13 @@ void declare(CLI::App&, Peers&) {}
 
 void declare(CLI::App& app, ForgetPeer& to)
 {
-    option(app, "PEER", to.peer, "Pinned Keldo name, fingerprint, or unique 8+ hex prefix")->required();
+    option(app, "PEER", to.peer, "Pinned Keldo name, fingerprint, or unique 8+ hex prefix", read_phone)->required();
 }
 
 void declare(CLI::App& app, Pair& to)
 {
     declare(app, to.link);
-    option(app, "--name", to.name, "Local label for this Keldo");
+    option(app, "--name", to.name, "Local label for this Keldo", read_phone);
     option(app, "--coordinator-name", to.coordinator_name,
            "Name shown on Keldo for this coordinator (at most 64 bytes) [default: keldo-cli]");
     declare(app, to.show);
@@ -290,7 +299,7 @@ void declare(CLI::App& app, QrCmd::Receive& to)
 
 void declare(CLI::App& app, Sign& to)
 {
-    option(app, "--session", to.session, "Pinned Keldo (name or fingerprint prefix)")->required();
+    option(app, "--session", to.session, "Pinned Keldo (name or fingerprint prefix)", read_phone)->required();
     declare(app, to.link);
     declare(app, to.request);
     option(app, "--out", to.out, "Write a returned PSBT or PCZT here (binary)");
@@ -386,8 +395,9 @@ private:
     // The parser takes whatever follows an option for its value, be it the next option.
     std::optional<std::string_view> option_without_value() const
     {
-        for (std::size_t i = 0; i + 1 < arguments_.size(); ++i) {
-            const std::string_view word = arguments_[i], next = arguments_[i + 1];
+        for (std::size_t i = 0; i < arguments_.size(); ++i) {
+            const std::string_view word = arguments_[i];
+            const std::string_view next = i + 1 < arguments_.size() ? arguments_[i + 1] : "--";
             if (word == "--")
                 break;
             const auto* const option = word.starts_with("--") ? given().get_option_no_throw(arguments_[i]) : nullptr;

@@ -1,12 +1,14 @@
 #include "keldo_cli/console.h"
 
 #include "keldo_cli/files.h"
+#include "keldo_cli/text.h"
 
 #include <cerrno>
 
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 namespace keldo_cli::console
@@ -37,7 +39,19 @@ std::expected<void, error::Io> write_all(int stream, std::string_view text)
     return {};
 }
 
+// The columns of the terminal behind a stream; nothing for a file or a pipe.
+std::size_t width_of(int stream)
+{
+    winsize window = {};
+    return ::isatty(stream) == 1 && ::ioctl(stream, TIOCGWINSZ, &window) == 0 ? window.ws_col : 0;
+}
+
 } // namespace
+
+Outcome<void> print_prose(std::string_view text)
+{
+    return print(text::wrap(text, width_of(STDOUT_FILENO)));
+}
 
 Outcome<void> print(std::string_view text)
 {
@@ -46,7 +60,7 @@ Outcome<void> print(std::string_view text)
 
 void notice(std::string_view text)
 {
-    (void)write_all(STDERR_FILENO, text);
+    (void)write_all(STDERR_FILENO, text::wrap(text, width_of(STDERR_FILENO)));
 }
 
 std::expected<std::optional<std::string>, error::Io> read_line()

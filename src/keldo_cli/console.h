@@ -16,6 +16,9 @@ namespace keldo_cli::console
 // Output that can't be written is a failure of the command.
 Outcome<void> print(std::string_view text);
 
+// A text for people, whose lines break between words where a terminal is narrower.
+Outcome<void> print_prose(std::string_view text);
+
 // Nobody to read a notice is no reason to stop.
 void notice(std::string_view text);
 

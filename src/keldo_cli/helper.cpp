@@ -83,7 +83,7 @@ IoResult<void> HelperStream::retry(const base::Descriptor& pipe, short event) co
         TRY(check_cancel());
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline_ - Clock::now());
         if (left.count() <= 0)
-            return fail(ETIMEDOUT, "native helper overall timeout");
+            return fail(ETIMEDOUT, "native helper overall timeout: open and unlock Keldo, keep it near, and try again");
         pollfd waiting{pipe.number(), event, 0};
         const int ready = ::poll(&waiting, 1, static_cast<int>(std::min(left, longest_wait).count()));
         if (ready > 0)
@@ -91,6 +91,17 @@ IoResult<void> HelperStream::retry(const base::Descriptor& pipe, short event) co
         if (ready < 0 && errno != EINTR)
             return std::unexpected(error::Io::last());
     }
+}
+
+// A companion that fails before it has anything to tell never reached the phone.
+IoResult<void> HelperStream::check_end()
+{
+    if (heard_ || !program_.input)
+        return {};
+    const auto status = TRY(program_.child.wait());
+    if (status > 0)
+        return fail(EIO, "the desktop companion ended before it reached Keldo; it says why above");
+    return {};
 }
 
 IoResult<std::size_t> HelperStream::read(std::span<std::uint8_t> buffer)
@@ -103,8 +114,11 @@ IoResult<std::size_t> HelperStream::read(std::span<std::uint8_t> buffer)
         return fail(EPIPE, "native helper reader unavailable");
     for (;;) {
         const auto count = ::read(output.number(), buffer.data(), buffer.size());
-        if (count == 0)
+        if (count == 0) {
             output.close();
+            TRY(check_end());
+        }
+        heard_ |= count > 0;
         if (count >= 0)
             return static_cast<std::size_t>(count);
         TRY(retry(output, POLLIN));

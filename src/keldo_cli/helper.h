@@ -48,8 +48,10 @@ private:
 
     HelperStream(process::Piped program, Clock::time_point deadline);
     IoResult<void> retry(const base::Descriptor& pipe, short event) const;
+    IoResult<void> check_end();
 
     process::Piped program_;
+    bool heard_ = false;
     Clock::time_point deadline_;
 };
 

@@ -246,9 +246,11 @@ Outcome<base::Descriptor> Home::lock_peers(std::chrono::milliseconds patience) c
     return lock;
 }
 
-Outcome<void> Home::pin_peer(Peer peer) const
+Outcome<void> Home::pin_peer(Peer peer, const StaticKey* paired_with) const
 {
     const auto lock = TRY(lock_peers(pairing_patience));
+    if (paired_with != nullptr && TRY(load_identity()).fingerprint() != paired_with->fingerprint())
+        return refuse("this coordinator's identity was replaced during the pairing; pair again");
     auto book = TRY(load_peers());
     TRY(book.pin(std::move(peer)));
     return write_peers(book.peers());

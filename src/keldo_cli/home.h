@@ -86,7 +86,8 @@ public:
     Outcome<Pairing> load_pairing(std::string_view phone) const;
 
     Outcome<PeerBook> load_peers() const;
-    Outcome<void> pin_peer(Peer peer) const;
+    // With the key that the phone was paired with, refuses if this desktop has become another one meanwhile.
+    Outcome<void> pin_peer(Peer peer, const StaticKey* paired_with = nullptr) const;
     Outcome<Peer> forget_peer(std::string_view query) const;
 
 private:

@@ -47,7 +47,7 @@ int show(const Usage& usage)
         console::notice(usage.text);
         return usage.status;
     }
-    const auto printed = console::print(usage.text);
+    const auto printed = console::print_prose(usage.text);
     return printed ? 0 : report(printed.error());
 }
 

@@ -17,12 +17,12 @@ std::string label_of(const home::Peer& peer, std::size_t digits)
     return "keldo-" + peer.fingerprint_hex().substr(0, digits);
 }
 
-Outcome<void> pin_by_label(const Home& home, home::Peer& peer)
+Outcome<void> pin_by_label(const Home& home, const home::StaticKey& key, home::Peer& peer)
 {
     Outcome<void> pinned;
     for (const std::size_t digits : {8, 64}) {
         peer.name = label_of(peer, digits);
-        pinned = home.pin_peer(peer);
+        pinned = home.pin_peer(peer, &key);
         if (pinned)
             return {};
     }
@@ -47,14 +47,14 @@ Outcome<void> check_pinnable(const Home& home)
     return std::unexpected(Failure(error::Io::last()).in(fmt::format("writing to {}", folder.string())));
 }
 
-Outcome<PinnedPhone> pin(const Home& home, const keldo_wire::handshake::Pinned& phone,
+Outcome<PinnedPhone> pin(const Home& home, const home::StaticKey& key, const keldo_wire::handshake::Pinned& phone,
                          const std::optional<std::string>& name)
 {
     home::Peer peer{"", phone.peer, phone.suite, now()};
     peer.name = name ? *name : present_name(home, peer);
-    auto named = home.pin_peer(peer);
+    auto named = home.pin_peer(peer, &key);
     if (!named)
-        TRY(pin_by_label(home, peer));
+        TRY(pin_by_label(home, key, peer));
     return PinnedPhone{std::move(peer), std::move(named)};
 }
 

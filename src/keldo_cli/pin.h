@@ -18,9 +18,9 @@ struct PinnedPhone {
     Outcome<void> named; // whether it got the name that was meant for it, or why not
 };
 
-// A phone whose name is another one's already is called by its fingerprint, and one that is paired again without a name
-// keeps the one that it has.
-Outcome<PinnedPhone> pin(const Home& home, const keldo_wire::handshake::Pinned& phone,
+// The key is the one that the phone was paired with. A phone whose name is another one's already is called by its
+// fingerprint, and one that is paired again without a name keeps the one that it has.
+Outcome<PinnedPhone> pin(const Home& home, const home::StaticKey& key, const keldo_wire::handshake::Pinned& phone,
                          const std::optional<std::string>& name);
 
 } // namespace keldo_cli

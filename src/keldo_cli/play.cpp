@@ -79,10 +79,21 @@ std::uint64_t frames_of_a_pass(std::string_view part)
     return frames;
 }
 
-Outcome<void> create_folder(const Path& folder)
+// Whether a name is one that this program gives to the picture of a frame.
+bool is_frame(std::string_view name)
+{
+    return name.starts_with("frame-") && name.ends_with(".png") && base::is_digits(name.substr(6, name.size() - 10));
+}
+
+// Makes room for the pictures of a code. Those of an earlier one would be taken for parts of it.
+Outcome<void> prepare_folder(const Path& folder)
 {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
+    for (auto entry = std::filesystem::directory_iterator(folder, error); !error && entry != end(entry);
+         entry.increment(error))
+        if (is_frame(entry->path().filename().string()))
+            std::filesystem::remove(entry->path(), error);
     if (error)
         return std::unexpected(Failure(error::Io::of(error.value())).in("creating " + folder.string()));
     return {};
@@ -152,8 +163,12 @@ void advise_on_window(std::size_t columns, std::size_t lines)
 Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> limit, const Show& show, double fps)
 {
     const std::chrono::duration<double> period(1 / std::clamp(fps, 0.2, 30.0));
-    if (show.png_dir)
-        TRY(create_folder(*show.png_dir));
+    if (show.png_dir && show.text)
+        console::notice("--png-dir ignored with --text: no pictures are written\n");
+    else if (show.png_dir)
+        TRY(prepare_folder(*show.png_dir));
+    if (!limit && ::isatty(STDOUT_FILENO) == 1)
+        console::notice("Scan this with Keldo until it has all parts, then press Ctrl-C here.\n");
 
     std::size_t lines_drawn = 0;
     for (std::uint64_t frame = 0; !limit || frame < *limit; ++frame) {
@@ -169,7 +184,11 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
             return std::unexpected(Failure(std::string(code.error().message)));
         if (show.png_dir && (limit || frame < frames_of_a_pass(part)))
             TRY(save_frame(*show.png_dir, frame + 1, part, *code));
+        if (show.png_dir && frame == 0)
+            console::notice(fmt::format("pictures: {}\n", (*show.png_dir / "frame-0001.png").string()));
         const auto lines = render::half_blocks(*code, !show.no_color);
+        if (limit != 1 && frame == 0)
+            advise_on_window(code->size + 8, lines.size() + 1);
         TRY(print(drawing(lines, status_of(*code, part), lines_drawn)));
         lines_drawn = lines.size() + 1;
         if (limit == 1)

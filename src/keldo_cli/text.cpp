@@ -1,5 +1,7 @@
 #include "keldo_cli/text.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 namespace keldo_cli::text
@@ -24,6 +26,46 @@ std::string escape_json(std::string_view json)
             base::append_utf8(out, character);
         else
             out += fmt::format("\\u{:04x}", static_cast<std::uint32_t>(character));
+    }
+    return out;
+}
+
+namespace
+{
+
+// Where the last column of a line begins: behind its last run of two spaces and more, or at its first word.
+std::size_t last_column(std::string_view line)
+{
+    const auto gap = line.rfind("  ");
+    return gap == line.npos ? 0 : gap + 2;
+}
+
+void wrap_line(std::string& out, std::string_view line, std::size_t width)
+{
+    const auto indent = std::min(last_column(line), width / 2);
+    for (std::size_t used = 0; used + line.size() > width; used = indent) {
+        const auto end = line.rfind(' ', width - used);
+        if (end == line.npos || used + end <= indent)
+            break;
+        out.append(line.substr(0, end)).append("\n").append(indent, ' ');
+        line.remove_prefix(end + 1);
+    }
+    out += line;
+}
+
+} // namespace
+
+std::string wrap(std::string_view text, std::size_t width)
+{
+    if (width == 0)
+        return std::string(text);
+    std::string out;
+    while (!text.empty()) {
+        const auto end = std::min(text.find('\n'), text.size());
+        wrap_line(out, text.substr(0, end), width);
+        if (end < text.size())
+            out += '\n';
+        text.remove_prefix(std::min(end + 1, text.size()));
     }
     return out;
 }

@@ -22,4 +22,8 @@ bool is_plain(std::string_view text, std::size_t max_bytes);
 // escapes in their place.
 std::string escape_json(std::string_view json);
 
+// The same text with lines of at most so many characters, broken between words. What follows a break stands under the
+// last column of its line. Without a width, and where a word is longer, lines stay as they are.
+std::string wrap(std::string_view text, std::size_t width);
+
 } // namespace keldo_cli::text

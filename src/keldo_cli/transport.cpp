@@ -1,5 +1,6 @@
 #include "keldo_cli/transport.h"
 
+#include "base/decimal.h"
 #include "base/descriptor.h"
 
 #include <cerrno>
@@ -117,6 +118,9 @@ IoResult<Addresses> resolve(std::string_view address)
     const auto colon = address.rfind(':');
     if (colon == std::string_view::npos)
         return std::unexpected(Io{EINVAL, "the address has no port (write HOST:PORT)"});
+    const auto port = base::u128_from_decimal(address.substr(colon + 1));
+    if (!port || *port == 0 || *port > 65535)
+        return std::unexpected(Io{EINVAL, "the port must be a number from 1 to 65535"});
     auto host = address.substr(0, colon);
     if (host.starts_with('[') && host.ends_with(']'))
         host = host.substr(1, host.size() - 2);

@@ -64,17 +64,23 @@ TEST(BuildRequest, KnowsAPsbtAndAPcztInEverySpelling)
 
 TEST(BuildRequest, AsksForAnEip1559Signature)
 {
-    const auto request = build(text("0x02c0ffee"), {.chain_id = 8453, .source_fingerprint = 0xdeadbeef});
+    const std::string payment = "02e382210507021e82520894111111111111111111111111111111111111111182303980c0";
+    const auto request = build(text("0x" + payment), {.chain_id = 8453, .source_fingerprint = 0xdeadbeef});
     ASSERT_TRUE(request) << request.error().message();
     const auto record = keldo_wire::urtypes::EthSignRequest::from_cbor(request->body).value();
-    EXPECT_EQ(record.sign_data, unhex("02c0ffee"));
+    EXPECT_EQ(record.sign_data, unhex(payment));
     EXPECT_EQ(record.data_type, keldo_wire::urtypes::EthDataType::TypedTransaction);
     EXPECT_EQ(record.chain_id, 8453);
     EXPECT_EQ(record.derivation_path.to_string(), "m/44'/60'/0'/0/0");
     EXPECT_EQ(record.derivation_path.source_fingerprint, 0xdeadbeef);
     EXPECT_EQ(record.origin, "keldo-cli");
 
-    const auto another = build(text("0x02c0ffee"), {.chain_id = 8453});
+    EXPECT_EQ(refusal(build(text("0x" + payment), {.chain_id = 1})),
+              "payload: the transaction is for chain 8453, not for --chain-id 1");
+    EXPECT_THAT(refusal(build(text("0x02"), {.chain_id = 1})),
+                testing::StartsWith("payload: this is no EIP-1559 transaction that can be signed: "));
+
+    const auto another = build(text("0x" + payment), {.chain_id = 8453});
     EXPECT_NE(keldo_wire::urtypes::EthSignRequest::from_cbor(another->body)->request_id, record.request_id);
 }
 

@@ -111,7 +111,8 @@ TEST_F(Signing, SavesATransactionThatCameBack)
     EXPECT_EQ(test::content(desk / "later"), answer);
     EXPECT_EQ(std::filesystem::status(out).permissions(), std::filesystem::perms(0600)) << "as it was before";
 
-    const auto transaction = file("transaction", "0x02c0ffee");
+    const auto transaction =
+        file("transaction", "0x02e10107021e82520894111111111111111111111111111111111111111182303980c0");
     const auto signature = sign(transaction, {"--chain-id", "1", "--out", (desk / "signature").string()});
     EXPECT_THAT(signature.out, StartsWith("eth-signature\nrequest-id: "));
     EXPECT_THAT(signature.err, EndsWith("--out ignored: the response is a signature (printed above)\n"));

@@ -12,12 +12,33 @@ namespace keldo_cli::commands
 using console::print;
 using home::short_fingerprint;
 
+namespace
+{
+
+// Says what was done, if need be where errors are: it can't be taken back.
+Outcome<void> report_done(const std::string& text)
+{
+    const auto printed = print(text);
+    if (!printed)
+        console::notice(text);
+    return printed;
+}
+
+constexpr std::string_view still_trusted =
+    "Keldo still trusts the old identity of this computer: remove it there, too.\n";
+
+} // namespace
+
 Outcome<void> run(const Init& init, const Home& home)
 {
     keldo_wire::entropy::OsEntropy entropy;
+    const bool had_phones = init.force && !home.load_peers().value_or(home::PeerBook()).peers().empty();
     const auto key = TRY(home.init_identity(init.force, entropy));
-    return print(
+    const auto reported = report_done(
         fmt::format("created {}\nfingerprint: {}\n", home.identity_path().string(), base::hex(key.fingerprint())));
+    if (had_phones)
+        console::notice(still_trusted);
+    return reported;
 }
 
 Outcome<void> run(const Identity&, const Home& home)
@@ -42,8 +63,10 @@ Outcome<void> run(const Peers&, const Home& home)
 Outcome<void> run(const ForgetPeer& forget, const Home& home)
 {
     const auto peer = TRY(home.forget_peer(forget.peer));
-    return print(
+    const auto reported = report_done(
         fmt::format("forgot: {}  {}\n", base::neutralize(peer.name), short_fingerprint(peer.identity.fingerprint())));
+    console::notice("That Keldo still trusts this computer: remove it there, too.\n");
+    return reported;
 }
 
 } // namespace keldo_cli::commands

@@ -1,3 +1,4 @@
+#include "keldo_cli/bluetooth.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
@@ -35,6 +36,7 @@ public:
         for (;;) {
             notice(fmt::format("words {} and {}: ", first, second));
             auto line = TRY(console::read_line());
+            answered_ = line.has_value();
             if (!line || SasCheck::is_well_formed(*line))
                 return line;
             if (!base::trim(*line).empty())
@@ -44,12 +46,31 @@ public:
 
     Result<void> checked(const keldo_wire::Error* failure) override
     {
-        notice(failure == nullptr ? "Words match. Now confirm the pairing on Keldo.\n"
-                                  : "The words do not match. Pairing cancelled: cancel on Keldo too, and start again "
-                                    "with a new invitation.\n");
+        matched_ = failure == nullptr;
+        notice(matched_    ? "Words match. Now confirm the pairing on Keldo.\n"
+               : answered_ ? "The words do not match. Pairing cancelled: cancel on Keldo too, and start again with a "
+                             "new invitation.\n"
+                           : "\nNo words were compared. Pairing cancelled: cancel on Keldo too.\n");
         return {};
     }
+
+    bool matched() const { return matched_; }
+
+private:
+    bool answered_ = false;
+    bool matched_ = false;
 };
+
+// What to do at both ends when the phone has gone in the middle.
+void advise_after(const Error& failure, bool words_matched)
+{
+    if (words_matched)
+        notice("This computer has not paired with Keldo. If Keldo lists this computer, remove it there; then run "
+               "`keldo-cli pair` again.\n");
+    else if (failure.as<error::PeerHungUp>() != nullptr)
+        notice("Keldo must have scanned the code before you press Enter: run `keldo-cli pair` again for a new "
+               "one.\n");
+}
 
 // It may be the same phone that is paired again, which only the person knows before it has answered.
 void check_name(const home::PeerBook& book, const std::string& name)
@@ -74,6 +95,8 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto key = TRY(home.load_identity());
     const auto book = TRY(home.load_peers());
     TRY(check_link(pair.link));
+    if (pair.link.ble)
+        TRY(transport::BleCentral::check());
     TRY(check_pinnable(home));
     if (pair.name)
         check_name(book, *pair.name);
@@ -88,8 +111,12 @@ Outcome<void> run(const Pair& pair, const Home& home)
 
     const auto link = TRY(connect(pair.link));
     StdinPrompt prompt;
-    const auto phone = TRY(coordinator::pair(key, invite, *link, prompt, entropy));
-    auto [peer, named] = TRY(pin(home, phone, pair.name));
+    const auto phone = coordinator::pair(key, invite, *link, prompt, entropy);
+    if (!phone) {
+        advise_after(phone.error(), prompt.matched());
+        return std::unexpected(Failure(phone.error()));
+    }
+    auto [peer, named] = TRY(pin(home, key, *phone, pair.name));
     TRY(console::print(fmt::format("paired: {}  {}\n", text::neutralize_label(peer.name),
                                    short_fingerprint(peer.identity.fingerprint()))));
     return during("this Keldo is paired, but not under the name that you chose", std::move(named));

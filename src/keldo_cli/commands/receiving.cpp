@@ -79,11 +79,13 @@ Outcome<void> run(const Receive& command, const Home& home)
 
 Outcome<void> run(const SyncAddresses& command, const Home& home)
 {
+    const account_sync::AccountStore store(home);
+    TRY(store.check());
     const auto [sync, phone] = TRY(receive_by<SharedAddressSync, AddressSyncRequest>(
         command.source, "Choose addresses and approve syncing on the paired Keldo.\n", home));
     const auto source = phone ? account_sync::ImportSource(account_sync::Bluetooth{phone->fingerprint_hex()})
                               : account_sync::ImportSource(account_sync::Qr());
-    const auto receipt = TRY(account_sync::AccountStore(home).merge_shared(sync, source));
+    const auto receipt = TRY(store.merge_shared(sync, source));
     return console::print(receipt.to_json() + '\n');
 }
 

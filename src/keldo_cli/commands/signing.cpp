@@ -6,6 +6,7 @@
 #include "keldo_cli/coordinator.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
+#include "keldo_cli/payload/signing_type.h"
 #include "keldo_cli/play.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
@@ -14,6 +15,8 @@
 #include <algorithm>
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <unistd.h>
 
 namespace keldo_cli::commands
 {
@@ -38,10 +41,13 @@ Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
     return base::read_big_endian<std::uint32_t>(*bytes);
 }
 
-std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<std::uint64_t> cycles)
+std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<std::uint64_t> cycles, bool as_text)
 {
     if (fragments == 1)
         return 1;
+    // A file or another program misses no part, so it has the message after one pass.
+    if (!cycles && as_text && ::isatty(STDOUT_FILENO) == 0)
+        return fragments;
     if (!cycles)
         return std::nullopt;
     return fragments * std::clamp<std::uint64_t>(*cycles, 1, std::uint64_t{1} << 32);
@@ -61,7 +67,10 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
                        text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
     keldo_wire::entropy::OsEntropy entropy;
-    return TRY(coordinator::sign(key, phone.pin(), std::move(request), *link, entropy));
+    auto answer = coordinator::sign(key, phone.pin(), std::move(request), *link, entropy);
+    if (!answer && answer.error().as<error::Refused>() == nullptr)
+        notice("No signature arrived here.\n");
+    return TRY(std::move(answer));
 }
 
 } // namespace
@@ -78,7 +87,9 @@ Outcome<UrMessage> build_request(const ReqArgs& request, base::Bytes content)
     if (request.xfp)
         options.source_fingerprint = TRY(parse_fingerprint(*request.xfp));
     if (request.ur_type)
-        options.ur_type = TRY(UrType::from_str(*request.ur_type));
+        options.ur_type =
+            TRY(during(fmt::format("--ur-type takes one of {}", fmt::join(payload::request_types(), ", ")),
+                       UrType::from_str(*request.ur_type)));
     keldo_wire::entropy::OsEntropy entropy;
     return TRY(payload::build_request(std::move(content), options, entropy));
 }
@@ -119,14 +130,15 @@ Outcome<void> run(const QrCmd::Send& send, const Home&)
     const auto fragments = encoder.fragment_count();
     notice(fmt::format("{}: {} bytes, {} fragment(s)\n", type.as_str(), body.size(), fragments));
     const auto next_part = [&]() -> Outcome<std::string> { return TRY(encoder.next_part()); };
-    return play(next_part, frame_limit(fragments, send.cycles), send.show, send.fps);
+    return play(next_part, frame_limit(fragments, send.cycles, send.show.text), send.show, send.fps);
 }
 
 Outcome<void> run(const QrCmd::Receive& receive, const Home&)
 {
     if (receive.out)
         TRY(check_out(*receive.out, files::Existing::Replace));
-    notice("paste UR parts, one per line (Ctrl-D to end):\n");
+    notice("paste UR parts, one per line (Ctrl-D to end):\n"
+           "`keldo-mac-helper scan-qr` reads them with the camera\n");
     const auto input = TRY(console::read_all(max_pasted));
     const auto text = base::text_of(input);
     if (!base::is_utf8(text))

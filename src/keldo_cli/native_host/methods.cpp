@@ -276,7 +276,7 @@ Outcome<Value> pair_start(Host& host, const Pair& asked)
     const auto phone = TRY(coordinator::pair(key, invitation, *link, prompt, entropy));
     if (cancelled)
         return refuse("native job cancelled");
-    const auto pinned = TRY(pin(host.home, phone, asked.name));
+    const auto pinned = TRY(pin(host.home, key, phone, asked.name));
     return Value{{"stage", "paired"}, {"peer", peer_entry(pinned.peer)}};
 }
 

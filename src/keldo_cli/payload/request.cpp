@@ -9,6 +9,7 @@
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/psbt.h"
 #include "keldo_wire/urtypes/zcash.h"
+#include "quorvant_ethereum/transaction.h"
 
 #include <algorithm>
 #include <charconv>
@@ -69,10 +70,23 @@ Result<UrMessage> hypercore_request(base::ByteView payload)
     return UrMessage{UrType::KeldoHypercoreRequest, TRY(keldo_wire::hypercore::request_to_cbor(*request))};
 }
 
+// Whoever names a chain means the transaction to be for that one.
+Result<void> check_transaction(base::ByteView bytes, std::uint64_t chain_id)
+{
+    const auto read = quorvant_ethereum::EthereumTransactionWrapper::from_string(base::prefixed_hex(bytes));
+    if (!read)
+        return refuse(fmt::format("this is no EIP-1559 transaction that can be signed: {}", read.error().message()));
+    if (read->transaction.chain_id != chain_id)
+        return refuse(fmt::format("the transaction is for chain {}, not for --chain-id {}",
+                                  read->transaction.chain_id.value_or(0), chain_id));
+    return {};
+}
+
 Result<UrMessage> eip1559_request(base::Bytes transaction, const RequestOptions& options, Entropy& entropy)
 {
     if (!options.chain_id)
         return refuse("EIP-1559 transaction: --chain-id is required");
+    TRY(check_transaction(transaction, *options.chain_id));
     urtypes::EthSignRequest request;
     request.sign_data = std::move(transaction);
     request.data_type = urtypes::EthDataType::TypedTransaction;

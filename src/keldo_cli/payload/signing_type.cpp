@@ -214,6 +214,14 @@ const SigningType* signing_type(UrType request)
     return row == std::end(rows) ? nullptr : row;
 }
 
+std::vector<std::string_view> request_types()
+{
+    std::vector<std::string_view> names;
+    for (const auto& row : rows)
+        names.push_back(row.request.as_str());
+    return names;
+}
+
 const AnswerType* answer_type(UrType answer)
 {
     for (const auto& row : rows) {

@@ -48,6 +48,9 @@ struct SigningType {
 // The row of a request, if it is one that asks for signatures.
 const SigningType* signing_type(UrType request);
 
+// The names of all these requests.
+std::vector<std::string_view> request_types();
+
 // Reads the record of any answer that some row accepts.
 const AnswerType* answer_type(UrType answer);
 
