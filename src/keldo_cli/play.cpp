@@ -92,7 +92,7 @@ Outcome<void> prepare_folder(const Path& folder)
     std::filesystem::create_directories(folder, error);
     for (auto entry = std::filesystem::directory_iterator(folder, error); !error && entry != end(entry);
          entry.increment(error))
-        if (is_frame(entry->path().filename().string()))
+        if (entry->is_regular_file(error) && is_frame(entry->path().filename().string()))
             std::filesystem::remove(entry->path(), error);
     if (error)
         return std::unexpected(Failure(error::Io::of(error.value())).in("creating " + folder.string()));

@@ -99,8 +99,9 @@ TEST(Binding, TakesCodesOnlyWhereTheRequestAloneTellsWhoseAnswerIsRight)
         EXPECT_EQ(refusal(check_qr_request({*UrType::from_str(type), base::copy(base::bytes_of(body))})),
                   "protocol: QR request requires a request ID");
     }
+    constexpr std::string_view payment = "02e10107021e82520894111111111111111111111111111111111111111182303980c0";
     keldo_wire::entropy::OsEntropy entropy;
-    EXPECT_EQ(refusal(check_qr_request(build_request(test::unhex("02c0"), {.chain_id = 1}, entropy).value())),
+    EXPECT_EQ(refusal(check_qr_request(build_request(test::unhex(payment), {.chain_id = 1}, entropy).value())),
               "protocol: Ethereum QR signing requires an original signer address");
 }
 

@@ -56,7 +56,7 @@ TEST(CommandLine, FillsTheRecordOfItsCommand)
     EXPECT_EQ(send.fps, 10);
     EXPECT_EQ(send.cycles, 3);
     EXPECT_EQ(parsed<QrCmd::Send>("qr send f").fps, 4);
-    EXPECT_EQ(parsed<Pair>("pair --name= --png-dir=-x").name, "") << "and not what follows";
+    EXPECT_EQ(parsed<Propose>("propose f --title= --note=-x").title, "") << "and not what follows";
     EXPECT_EQ(parsed<Pair>("pair").coordinator_name, "keldo-cli");
     EXPECT_EQ(parsed<Pair>("pair").link.timeout, 600);
     EXPECT_EQ(parsed<Receive>("receive --frames f").source.timeout, 120);

@@ -80,15 +80,16 @@ TEST(Helper, TellsWhyAWriteFails)
 
 TEST(Helper, EndsEveryWaitAtTheTimeLimit)
 {
+    const std::string timeout = "native helper overall timeout: open and unlock Keldo, keep it near, and try again";
     std::optional<HelperStream> silent;
     // A busy machine may take longer than the first limit to start the shell.
     for (auto limit = 100ms; limit < 30s && (!silent || read(*silent, 1) != "a"); limit *= 2)
         silent.emplace(start("printf ab; exec sleep 100", limit));
     const auto before = std::chrono::steady_clock::now();
-    EXPECT_EQ(write(*silent, std::string(1 << 20, 'x')), "native helper overall timeout");
+    EXPECT_EQ(write(*silent, std::string(1 << 20, 'x')), timeout);
     EXPECT_LT(std::chrono::steady_clock::now() - before, 20s);
     EXPECT_EQ(read(*silent), "b") << "what had arrived can still be read";
-    EXPECT_EQ(read(*silent), "native helper overall timeout");
+    EXPECT_EQ(read(*silent), timeout);
 }
 
 TEST(Helper, KillsAndReapsAChildThatWouldStay)

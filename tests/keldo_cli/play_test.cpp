@@ -89,7 +89,7 @@ TEST(Play, PrintsPartsAsText)
     const auto [output, failure] = played(parts(3), std::nullopt, {.text = true, .png_dir = pictures});
     EXPECT_EQ(output, "UR:BYTES/1-2/AEAE\nUR:BYTES/2-2/AEAE\nUR:BYTES/3-2/AEAE\n");
     EXPECT_EQ(failure, "no more parts");
-    EXPECT_TRUE(files_in(pictures).empty());
+    EXPECT_FALSE(std::filesystem::exists(pictures));
 }
 
 TEST(Play, SavesPictures)
@@ -147,8 +147,8 @@ TEST(Play, SaysWhenTheWindowIsTooSmall)
     };
     EXPECT_EQ(seen_in(20, 29), "QR version 1  part 1-2\r\n");
     const auto advice =
-        "QR version 1  part 1-2\r\nThis window may not show the whole code: make it 29 columns wide and "
-        "20 lines high.\r\n";
+        "QR version 1  part 1-2\r\nThis window may not show the\r\nwhole code: make it 29\r\ncolumns wide and "
+        "20 lines\r\nhigh.\r\n";
     EXPECT_EQ(seen_in(19, 29), advice);
     EXPECT_EQ(seen_in(20, 28), advice);
 }

@@ -75,7 +75,10 @@ TEST_F(Road, PairsAndSignsOverBluetooth)
     bluez.switchOff();
     const auto without_bluetooth = sign(transaction);
     EXPECT_EQ(without_bluetooth.status, 1);
-    EXPECT_THAT(without_bluetooth.err, HasSubstr("Bluetooth is powered off\nError: "));
+    EXPECT_THAT(
+        without_bluetooth.err,
+        HasSubstr("Bluetooth is powered off\nNo signature arrived here.\nError: I/O: the desktop companion ended "
+                  "before it reached Keldo; it says why above\n"));
 }
 
 // The camera sees the animated code of an account as a person holds it up.

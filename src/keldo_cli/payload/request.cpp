@@ -86,13 +86,13 @@ Result<UrMessage> eip1559_request(base::Bytes transaction, const RequestOptions&
 {
     if (!options.chain_id)
         return refuse("EIP-1559 transaction: --chain-id is required");
-    TRY(check_transaction(transaction, *options.chain_id));
     urtypes::EthSignRequest request;
     request.sign_data = std::move(transaction);
     request.data_type = urtypes::EthDataType::TypedTransaction;
     request.chain_id = options.chain_id;
     request.derivation_path = TRY(
         parse_path(options.key_path ? std::string_view(*options.key_path) : default_path, options.source_fingerprint));
+    TRY(check_transaction(request.sign_data, *options.chain_id));
     request.origin = "keldo-cli";
     TRY(entropy.fill(request.request_id.emplace()));
     return UrMessage{UrType::EthSignRequest, request.to_cbor()};
