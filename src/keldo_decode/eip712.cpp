@@ -64,6 +64,8 @@ private:
         }
         if (!content.is_object())
             return malformed(label + " not an object");
+        if (field.record->fields.empty())
+            TRY(push(label, "(no fields)"));
         return render_struct(*field.record, content, label, depth);
     }
 

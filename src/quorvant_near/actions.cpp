@@ -156,8 +156,10 @@ private:
             std::ranges::move(known, std::back_inserter(fields_));
             return {};
         }
-        if (call.args.empty())
+        if (call.args.empty()) {
+            fields_.back().mark = completeness_of_unknown(call, receiver_id_); // of the method's row
             return {};
+        }
         const auto text = base::text_of(call.args);
         const bool is_json =
             base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace).has_value();
@@ -226,13 +228,9 @@ quorvant::Result<Fields> decode_args(const FunctionCall& call, std::string_view 
 
 Completeness completeness_of_unknown(const FunctionCall& call, std::string_view receiver_id)
 {
-    if (runs_intents(call, receiver_id))
+    if (runs_intents(call, receiver_id) || presets::wrap::label(receiver_id, call.method_name, call.args))
         return Completeness::Complete;
-    if (quorvant_intents::is_verifier({std::string(receiver_id)}))
-        return Completeness::Undecoded;
-    constexpr std::string_view nothing[] = {"", "{}", "[]", "null"};
-    return std::ranges::find(nothing, base::text_of(call.args)) == std::end(nothing) ? Completeness::Partial
-                                                                                     : Completeness::Complete;
+    return quorvant_intents::is_verifier({std::string(receiver_id)}) ? Completeness::Undecoded : Completeness::Partial;
 }
 
 quorvant::Result<Fields> render_action(const Action& action, std::size_t action_count, std::string_view receiver_id)

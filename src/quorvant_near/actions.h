@@ -18,8 +18,8 @@ bool runs_intents(const primitives::FunctionCall& call, std::string_view receive
 // What the arguments of a call say, if it is a known one.
 quorvant::Result<Fields> decode_args(const primitives::FunctionCall& call, std::string_view receiver_id);
 
-// How much is known of a call whose arguments have no rows of their own. The verifier may do anything with the signer's
-// balance there.
+// How much is known of a call whose arguments have no rows of their own, or that has none. The verifier may do anything
+// with the signer's balance there.
 quorvant::Completeness completeness_of_unknown(const primitives::FunctionCall& call, std::string_view receiver_id);
 
 // The rows of one of a transaction's actions.

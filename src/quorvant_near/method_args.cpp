@@ -56,28 +56,29 @@ quorvant::Result<void> push_amount_and_notes(Fields& fields, const AccountId& to
         fields.push_back(create_text_field("Withdraw to", charset_escaped(*address)));
     else if (args.memo)
         fields.push_back(create_text_field("Memo", charset_safe(memo)));
-    if (args.msg)
-        fields.push_back(create_text_field("Message", charset_safe(*args.msg)));
+    if (args.msg) // whoever is called with it does something that isn't known here
+        fields.push_back(marked(Completeness::Partial, create_text_field("Message", charset_escaped(*args.msg))));
     return {};
 }
 
 // Tokens that the verifier receives belong to whom the message names, in one of several ways.
 struct Credited {
-    std::string account; // empty when the message says it in a way that isn't known
-    bool runs_intents = false;
+    std::string account = {}; // empty when the message says it in a way that isn't known
+    Completeness message = Completeness::Undecoded;
 };
 
 Credited credited_account(const std::string& message)
 {
     if (message.empty())
-        return {"(the sender)"};
+        return {"(the sender)", Completeness::Complete};
     if (!message.starts_with('{'))
-        return {AccountId::parse(message) ? message : ""};
+        return AccountId::parse(message) ? Credited{message, Completeness::Complete} : Credited();
     const auto object = json::parse(message, json::Numbers::Any, json::Repeats::Replace);
     const auto receiver = object ? object->find("receiver_id") : json::Value::const_iterator();
     if (!object || receiver == object->end() || !receiver->is_string())
         return {};
-    return {charset_escaped(receiver->get_ref<const std::string&>()), object->contains("execute_intents")};
+    return {charset_escaped(receiver->get_ref<const std::string&>()),
+            object->contains("execute_intents") ? Completeness::Undecoded : Completeness::Partial};
 }
 
 quorvant::Result<Fields> show_transfer(std::string_view token, const FtTransferArgs& args, bool is_call)
@@ -88,8 +89,8 @@ quorvant::Result<Fields> show_transfer(std::string_view token, const FtTransferA
     if (!credited.account.empty())
         fields.push_back(create_address_field("Credited Account", credited.account));
     TRY(push_amount_and_notes(fields, {std::string(token)}, args));
-    if (is_deposit && (credited.runs_intents || credited.account.empty()))
-        fields.back() = marked(Completeness::Undecoded, create_text_field("Message", charset_escaped(*args.msg)));
+    if (is_deposit)
+        fields.back().mark = credited.message;
     return fields;
 }
 

@@ -67,12 +67,11 @@ public:
             texts_.emplace_back(row.label, std::move(shown.text));
             rows.push_back(std::move(shown.row));
         }
-        const auto payers = context_.payers.of(paid_coins());
-        add_gas_owner(rows, context_, payers);
+        add_gas_owner(rows, context_, call_.arguments);
         const bool is_exact_output = !exact_input_ && !card_.exact_output_title.empty();
         return VisualizeResult{make_card({.label = std::string(card_.label),
                                           .title = fill(is_exact_output ? card_.exact_output_title : card_.title),
-                                          .subtitle = from(payers),
+                                          .subtitle = from(context_.payers.of(call_.arguments)),
                                           .summary = fill(card_.summary),
                                           .rows = std::move(rows)}),
                                std::move(covered_)};
@@ -101,16 +100,6 @@ private:
     std::string ctokens(const Row& row) const { return "cTokens of " + coin_name(type(row.coin)); }
     std::string input_coin() const { return type(a_to_b_ ? 0 : 1); }
     std::string output_coin() const { return type(a_to_b_ ? 1 : 0); }
-
-    SuiArguments paid_coins() const
-    {
-        SuiArguments coins;
-        for (const auto position : card_.coins) {
-            if (position < call_.arguments.size())
-                coins.push_back(call_.arguments[position]);
-        }
-        return coins;
-    }
 
     // The input that an argument names. No call before this one may have had a chance to change it.
     quorvant::Result<const SuiCallArg*> input(const Row& row) const

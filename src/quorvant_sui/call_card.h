@@ -64,8 +64,6 @@ struct CallCard {
     std::string_view title;
     std::string_view summary;
     std::array<Row, 10> rows;
-    // The arguments that hold money. Where there are none, the first one stands in: a shared object, which is nobody's.
-    std::array<std::uint8_t, 2> coins = {};
     Swap swap = {};
     std::string_view exact_output_title = {};
 };

@@ -1,6 +1,7 @@
 #include "quorvant_sui/visualizer.h"
 
 #include "quorvant/field_builders.h"
+#include "quorvant_sui/coin.h"
 
 #include <utility>
 
@@ -26,10 +27,22 @@ std::string from(const std::vector<SuiAddress>& payers)
 }
 
 void add_gas_owner(std::vector<quorvant::AnnotatedPayloadField>& rows, const VisualizerContext& context,
-                   const std::vector<SuiAddress>& payers)
+                   const SuiArguments& arguments)
 {
-    if (payers.back() != context.sender)
-        rows.push_back(create_address_field("Paid By", base::prefixed_hex(payers.back()), "Gas owner"));
+    const auto is_theirs = [&](const SuiArguments& values) {
+        return context.payers.of(values).back() != context.sender;
+    };
+    if (!is_theirs(arguments))
+        return;
+    rows.push_back(create_address_field("Paid By", base::prefixed_hex(context.gas_owner), "Gas owner"));
+    for (const auto& argument : arguments) {
+        if (!is_theirs({argument}))
+            continue;
+        const auto source = trace_coin(context.block, argument, context.command_index);
+        rows.push_back(source && source->units && source->coin_type
+                           ? *amount_field("Paid Amount", coin_amount(*source->units, *source->coin_type))
+                           : unresolved("Paid Amount"));
+    }
 }
 
 quorvant::AnnotatedPayloadField unresolved(std::string_view label, std::string_view text)

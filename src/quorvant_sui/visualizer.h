@@ -49,9 +49,10 @@ quorvant::AnnotatedPayloadField make_card(Card card);
 // "From 0x1234...abcd", with the gas owner where their money goes as well.
 std::string from(const std::vector<SuiAddress>& payers);
 
-// A row for the gas owner, if the money is theirs and they aren't the sender.
+// Rows for the gas owner and all that they hand over, if they aren't the sender: what a call doesn't need it gives back
+// to the sender.
 void add_gas_owner(std::vector<quorvant::AnnotatedPayloadField>& rows, const VisualizerContext& context,
-                   const std::vector<SuiAddress>& payers);
+                   const SuiArguments& arguments);
 
 // "N/A", or another text that leaves the amount open.
 quorvant::AnnotatedPayloadField unresolved(std::string_view label, std::string_view text = "N/A");

@@ -86,6 +86,7 @@ Result<Review> run(const Entry<Document, Asked>& entry, const Asked& request)
     auto sign = TRY(entry.sign(document, request));
     Review review{.chain = entry.chain, .key = std::move(key), .sign = std::move(sign), .vault_id = request.vault_id};
     TRY(entry.show(document, request, review));
+    review.title = one_line(review.title);
     return review;
 }
 

@@ -21,16 +21,6 @@ constexpr int deepest = 8;
 constexpr std::size_t most_rows = 20'000;
 constexpr std::size_t most_text = 32 << 20;
 
-// Text that would leave its line or turn the direction of others is written with escapes, so that nothing of it is
-// lost.
-std::string one_line(std::string_view text)
-{
-    if (std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; }))
-        return std::string(text); // as most texts are, and all long ones
-    auto safe = base::neutralize(text);
-    return safe == text ? safe : base::quote(text);
-}
-
 std::string_view of(const std::optional<std::string>& text)
 {
     return text ? std::string_view(*text) : std::string_view();
@@ -94,6 +84,14 @@ const SignablePayloadFieldListLayout* list_within(const SignablePayloadField& fi
 }
 
 } // namespace
+
+std::string one_line(std::string_view text)
+{
+    if (std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; }))
+        return std::string(text); // as most texts are, and all long ones
+    auto safe = base::neutralize(text);
+    return safe == text ? safe : base::quote(text);
+}
 
 std::string join(std::string_view prefix, std::string_view label)
 {

@@ -61,6 +61,9 @@ private:
     Completeness completeness_ = Completeness::Complete;
 };
 
+// Text that would leave its line or turn the direction of others, with escapes, so that nothing of it is lost.
+std::string one_line(std::string_view text);
+
 // The label of a row within another: "Message 1 / Amount". Without a prefix, the label alone.
 std::string join(std::string_view prefix, std::string_view label);
 

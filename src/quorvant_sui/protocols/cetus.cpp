@@ -35,9 +35,8 @@ constexpr std::string_view swap_label = "CetusAMM Swap Command";
 constexpr std::string_view swap_title = "CetusAMM Swap: {Amount} From {Input Coin} To {Output Coin}";
 constexpr std::string_view exact_output_title = "CetusAMM: Swap {Input Coin} for {Amount}";
 
-// The swaps of one pool differ in their way, in the arguments that hold the coins, and in the one where their numbers
-// begin.
-constexpr CallCard pool_swap(Swap::Way way, std::array<std::uint8_t, 2> coins, std::uint8_t numbers)
+// The swaps of one pool differ in their way and in the argument where their numbers begin.
+constexpr CallCard pool_swap(Swap::Way way, std::uint8_t numbers)
 {
     const auto place = [numbers](int offset) { return static_cast<std::uint8_t>(numbers + offset); };
     return {
@@ -47,7 +46,6 @@ constexpr CallCard pool_swap(Swap::Way way, std::array<std::uint8_t, 2> coins, s
         .rows = {pool, user, Row{SwapAmount, "Amount", place(1), "amount"}, input_coin,
                  Row{SwapLimit, "Limit", place(2), "amount_limit"}, output_coin,
                  Row{PriceLimit, "Sqrt Price Limit", place(3), "sqrt_price_limit"}},
-        .coins = coins,
         .swap = {.way = way, .exact_input = numbers},
         .exact_output_title = exact_output_title,
     };
@@ -60,7 +58,6 @@ constexpr CallCard open_position{
     .rows = {pool, user, coin_a, coin_b, Row{FixedCoin, "Fix Coin", 8, "is_fix_a"},
              Row{Amount, "Amount A", 6, "amount_a", 0}, Row{Amount, "Amount B", 7, "amount_b", 1},
              Row{Tick, "Tick Lower Index", 2, "tick_lower_idx"}, Row{Tick, "Tick Upper Index", 3, "tick_upper_idx"}},
-    .coins = {4, 5},
 };
 
 constexpr CallCard collect_fee{
@@ -78,10 +75,10 @@ constexpr CallCard collect_reward{
 };
 
 constexpr KnownCall calls[] = {
-    {"pool_script", "swap_a2b", pool_swap(Swap::Way::AToB, {2}, 3)},
-    {"pool_script", "swap_b2a", pool_swap(Swap::Way::BToA, {2}, 3)},
-    {"pool_script", "swap_a2b_with_partner", pool_swap(Swap::Way::AToB, {3}, 4)},
-    {"pool_script", "swap_b2a_with_partner", pool_swap(Swap::Way::BToA, {3}, 4)},
+    {"pool_script", "swap_a2b", pool_swap(Swap::Way::AToB, 3)},
+    {"pool_script", "swap_b2a", pool_swap(Swap::Way::BToA, 3)},
+    {"pool_script", "swap_a2b_with_partner", pool_swap(Swap::Way::AToB, 4)},
+    {"pool_script", "swap_b2a_with_partner", pool_swap(Swap::Way::BToA, 4)},
     {"pool_script", "close_position",
      CallCard{
          .label = "CetusAMM Close Position Command",
@@ -97,10 +94,10 @@ constexpr KnownCall calls[] = {
          .rows = {pool, user, coin_a, coin_b, Row{Liquidity, "Liquidity", 3, "liquidity"}, min_out_a(4), min_out_b(5)},
      }},
     {"pool_script", "open_position_with_liquidity_with_all", open_position},
-    {"pool_script_v2", "swap_a2b", pool_swap(Swap::Way::AToB, {2, 3}, 4)},
-    {"pool_script_v2", "swap_b2a", pool_swap(Swap::Way::BToA, {2, 3}, 4)},
-    {"pool_script_v2", "swap_a2b_with_partner", pool_swap(Swap::Way::AToB, {3, 4}, 5)},
-    {"pool_script_v2", "swap_b2a_with_partner", pool_swap(Swap::Way::BToA, {3, 4}, 5)},
+    {"pool_script_v2", "swap_a2b", pool_swap(Swap::Way::AToB, 4)},
+    {"pool_script_v2", "swap_b2a", pool_swap(Swap::Way::BToA, 4)},
+    {"pool_script_v2", "swap_a2b_with_partner", pool_swap(Swap::Way::AToB, 5)},
+    {"pool_script_v2", "swap_b2a_with_partner", pool_swap(Swap::Way::BToA, 5)},
     {"pool_script_v2", "add_liquidity_by_fix_coin",
      CallCard{
          .label = "CetusAMM Add Liquidity (Fix Coin) Command",
@@ -108,7 +105,6 @@ constexpr KnownCall calls[] = {
          .summary = "Add liquidity with {Fix Coin} fixed (A: {Amount A}, B: {Amount B})",
          .rows = {pool, user, coin_a, coin_b, Row{FixedCoin, "Fix Coin", 7, "is_fix_a"},
                   Row{Amount, "Amount A", 5, "amount_a", 0}, Row{Amount, "Amount B", 6, "amount_b", 1}, position},
-         .coins = {3, 4},
      }},
     {"pool_script_v2", "open_position_with_liquidity_by_fix_coin", open_position},
     {"pool_script_v2", "collect_fee", collect_fee},
@@ -122,7 +118,6 @@ constexpr KnownCall calls[] = {
          .summary = "Swap {Input Coin} to {Output Coin} ({Limit}, Price Limit: {Sqrt Price Limit})",
          .rows = {user, Row{SwapAmount, "Amount", 6, "amount"}, input_coin, Row{NoSwapLimit, "Limit"}, output_coin,
                   Row{PriceLimit, "Sqrt Price Limit", 7, "sqrt_price_limit"}, Row{WholeCoin, "Use All Coin"}},
-         .coins = {2, 3},
          .swap = {.way = Swap::Way::Argument, .exact_input = 5, .a_to_b = 4, .whole_coin = 8},
          .exact_output_title = exact_output_title,
      }},

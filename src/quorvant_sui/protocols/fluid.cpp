@@ -93,7 +93,7 @@ public:
         rows.push_back(create_text_field("Collateral Coin", changes_[0].coin_type));
         rows.push_back(create_text_field("Debt Coin", changes_[1].coin_type));
         rows.push_back(create_address_field("Vaults Package", base::prefixed_hex(fluid_vaults), "Fluid"));
-        add_gas_owner(rows, context_, context_.payers.of(call_.arguments));
+        add_gas_owner(rows, context_, call_.arguments);
 
         const auto title = summarize() + " on Fluid";
         const auto subtitle = position_ ? "Position " + base::prefixed_hex(*position_) : "New position";
@@ -212,8 +212,12 @@ private:
                                    : create_text_field("Position", "New position"));
         for (const auto& change : changes_) {
             const auto& recipient = change.destination.recipient;
-            if (recipient && (change.side.pays_out(change.amount.kind) || *recipient != context_.sender))
-                add_recipient(fields, coin_name(change.coin_type) + " Recipient", change.destination);
+            const bool pays_out = change.side.pays_out(change.amount.kind);
+            if (!recipient || (!pays_out && *recipient == context_.sender))
+                continue;
+            add_recipient(fields, coin_name(change.coin_type) + " Recipient", change.destination);
+            if (!pays_out) // what was handed over and not needed, and nobody knows how much that is
+                fields.back() = quorvant::marked(quorvant::Completeness::Partial, std::move(fields.back()));
         }
         if (cap_.recipient)
             add_recipient(fields, "Position Owner", cap_);

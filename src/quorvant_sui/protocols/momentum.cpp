@@ -44,7 +44,6 @@ constexpr KnownCall calls[] = {
          .rows = {pool, user, coin_a, coin_b, Row{Amount, "Min Amount X", 4, "min_amount_x", 0},
                   Row{Amount, "Min Amount Y", 5, "min_amount_y", 1}, position,
                   Row{CoinAmount, "Amount X", 2, "coin_x", 0}, Row{CoinAmount, "Amount Y", 3, "coin_y", 1}},
-         .coins = {2, 3},
      }},
     {"liquidity", "open_position",
      CallCard{
@@ -84,7 +83,6 @@ constexpr KnownCall calls[] = {
          .summary = "Repay flash swap in pool {coin 0}/{coin 1}",
          .rows = {pool, user, coin_a, coin_b, Row{CoinAmount, "Repaid A", 2, "balance_x", 0},
                   Row{CoinAmount, "Repaid B", 3, "balance_y", 1}},
-         .coins = {2, 3},
      }},
     {"trade", "swap_receipt_debts",
      CallCard{

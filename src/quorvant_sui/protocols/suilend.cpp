@@ -85,7 +85,6 @@ constexpr KnownCall calls[] = {
          .rows = {market, user, market, pool, coin("CToken (underlying)"), reserve("Deposit cTokens Reserve Index"),
                   Row{Target, "Obligation Owner Cap", 2},
                   Row{CTokenCoinAmount, "Deposit cTokens Amount", 4, "deposit", 1}},
-         .coins = {4},
      }},
     {lending_market, "deposit_liquidity_and_mint_ctokens",
      CallCard{
@@ -96,7 +95,6 @@ constexpr KnownCall calls[] = {
          .rows = {market, user, market, pool, coin("Deposit Liquidity and Mint cTokens Coin"),
                   reserve("Deposit Liquidity and Mint cTokens Reserve Index"),
                   Row{CoinAmount, "Deposit Liquidity Amount", 3, "deposit", 1}},
-         .coins = {3},
      }},
     {lending_market, "fulfill_liquidity_request",
      CallCard{
@@ -122,7 +120,6 @@ constexpr KnownCall calls[] = {
          .rows = {user, market, pool, coin("Redeem cTokens and Withdraw Liquidity Coin"),
                   reserve("Redeem cTokens and Withdraw Liquidity Reserve Index"),
                   Row{CTokenCoinAmount, "Redeem cTokens Amount", 3, "ctokens", 1}},
-         .coins = {3},
      }},
     {lending_market, "refresh_reserve_price",
      CallCard{
@@ -138,7 +135,6 @@ constexpr KnownCall calls[] = {
          .summary = "Repay {Repay Amount} via {Pool Address} (reserve #{Repay Reserve Index})",
          .rows = {user, market, pool, coin("Repay Coin"), Row{CoinAmount, "Repay Amount", 4, "repay_coins", 1},
                   reserve("Repay Reserve Index"), Row{Id, "Obligation", 2, "obligation_id"}},
-         .coins = {4},
      }},
     {lending_market, "unstake_sui_from_staker",
      CallCard{

@@ -76,12 +76,12 @@ const permit = {
     message: { owner: ALICE, spender: BOB, value: 2n ** 256n - 1n, nonce: 0n, deadline: 1700000000n },
 };
 const everything = {
-    types: { EIP712Domain: domainFields, Leaf: fields('bytes32 id, int8 small'),
-             All: fields('bool yes, int256 least, uint8[2][] pairs, Leaf[] leaves, Leaf[] none, bytes data, bytes4 four, string text') },
+    types: { EIP712Domain: domainFields, Leaf: fields('bytes32 id, int8 small'), Empty: [],
+             All: fields('bool yes, int256 least, uint8[2][] pairs, Leaf[] leaves, Leaf[] none, Empty[] empty, bytes data, bytes4 four, string text') },
     primaryType: 'All', domain,
     message: { yes: true, least: -(2n ** 255n), pairs: [[1, 2], [3, 255]],
                leaves: [{ id: numberToHex(7, { size: 32 }), small: -128 }, { id: numberToHex(8, { size: 32 }), small: 127 }],
-               none: [], data: '0xff00', four: '0x01020304', text: 'two\nlines' },
+               none: [], empty: [{}], data: '0xff00', four: '0x01020304', text: 'two\nlines' },
 };
 
 // A Safe's transactions.

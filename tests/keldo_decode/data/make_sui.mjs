@@ -15,6 +15,8 @@ const P256_KEY = new Secp256r1PublicKey(bytes('036b17d1f2e12c4247f8bce6e563a440f
 const ALICE = KEY.toSuiAddress();
 const SPONSOR = fill('bb');
 const EVE = fill('ee');
+const USDC = '0xdba34672e30cb065b1f93e3ab55318768fd6fef66c15942c9f7cb846e2f900e7::usdc::USDC';
+const CETUS = '0xae9c208cf58fd5ba36737c9ee5dcfa7f152d0fb5a5a99eebb7c881ebc2fe59e0';
 const DIGEST = toBase58(new Uint8Array(32).fill(0xdd));
 const ed25519 = { publicKeyHex: toHex(KEY.toRawBytes()), path: "m/44'/784'/0'/0'/0'" };
 const p256 = { publicKeyHex: toHex(P256_KEY.toRawBytes()), path: "m/74'/784'/0'/0/0" };
@@ -57,6 +59,12 @@ console.log(JSON.stringify({
     sponsored: request(await build(pay, { gasOwner: SPONSOR })),
     sponsoring: request(await build(tx => tx.transferObjects([tx.splitCoins(tx.gas, [5000000000])], SPONSOR),
                                     { sender: SPONSOR, gasOwner: ALICE })),
+    sponsoring_swap_of_a_part: request(await build(tx => {
+        const none = tx.moveCall({ target: '0x2::coin::zero', typeArguments: [USDC] });
+        tx.moveCall({ target: `${CETUS}::pool_script_v2::swap_a2b`, typeArguments: ['0x2::sui::SUI', USDC],
+                      arguments: [tx.object(shared('c1')), tx.object(shared('c2')), tx.splitCoins(tx.gas, [5000000000]), none,
+                                  tx.pure.bool(true), tx.pure.u64(1), tx.pure.u64(0), tx.pure.u128(0), tx.object.clock()] });
+    }, { sender: SPONSOR, gasOwner: ALICE })),
     stranger: request(await build(pay, { sender: SPONSOR })),
     framework_call: request(await build(tx => {
         tx.moveCall({ target: '0x2::coin::value', typeArguments: ['0x2::sui::SUI'], arguments: [tx.object(owned('cc'))] });

@@ -292,6 +292,12 @@ await add('fluid_borrow_for_another', (tx) => {
     tx.transferObjects([toCoin(tx, USDC, borrowed), extra, tx.object(owned('cc'))], EVE);
     noCap(tx, cap);
 });
+await add('fluid_repay_with_rest_for_another', (tx) => {
+    const [rest, change, cap] = operate(tx, amount(tx, 'none'), amount(tx, 'max'));
+    framework(tx, 'balance::destroy_zero', SUI, [rest]);
+    sendBalance(tx, USDC, change, EVE);
+    noCap(tx, cap);
+});
 await add('fluid_withdraw_all', (tx) => {
     const [withdrawn, rest, cap] = operate(tx, amount(tx, 'max'), amount(tx, 'max'));
     // Into an empty balance, then into one that holds more.
