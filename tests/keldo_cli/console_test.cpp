@@ -1,4 +1,5 @@
 #include "keldo_cli/console.h"
+#include "keldo_cli/text.h"
 
 #include <array>
 
@@ -32,4 +33,21 @@ TEST(Console, WaitsForASlowReader)
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     EXPECT_EQ(status, 0);
     EXPECT_EQ(received, length);
+}
+
+TEST(Console, BreaksLinesBetweenWords)
+{
+    struct Case {
+        std::string_view text;
+        std::size_t width;
+        std::string_view wrapped;
+    };
+    const Case cases[] = {
+        {"one two three\nfour\n", 8, "one two\nthree\nfour\n"},
+        {"  --out  where it goes to\n", 16, "  --out  where\n        it goes\n        to\n"},
+        {"UR:BYTES/AEAEAEAEAE\n", 8, "UR:BYTES/AEAEAEAEAE\n"},
+        {"one two three", 0, "one two three"},
+    };
+    for (const auto& [text, width, wrapped] : cases)
+        EXPECT_EQ(text::wrap(text, width), wrapped);
 }

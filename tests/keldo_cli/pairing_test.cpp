@@ -28,7 +28,13 @@ TEST(Pairing, EndsWithThePhonePinned)
     EXPECT_THAT(again.err, StartsWith("alice is paired already. Go on if this is the same Keldo"));
     EXPECT_THAT(again.out, HasSubstr("paired: alice  "));
 
-    EXPECT_THAT(desk.run({"forget-peer", fingerprint.substr(0, 8)}).out, StartsWith("forgot: alice  "));
+    EXPECT_THAT(desk.pair().out, HasSubstr("paired: alice  ")) << "the same phone keeps its name";
+    EXPECT_THAT(desk.run({"sign", "f", "--session", "", "--tcp", "x"}).err,
+                StartsWith("error: --session: the name is "));
+
+    const auto forgotten = desk.run({"forget-peer", fingerprint.substr(0, 8)});
+    EXPECT_THAT(forgotten.out, StartsWith("forgot: alice  "));
+    EXPECT_THAT(forgotten.err, HasSubstr("still trusts this computer"));
     EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("no pinned Keldo devices"));
 }
 
@@ -46,23 +52,47 @@ TEST(Pairing, ComparesTheWordsOnce)
     EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("no pinned Keldo devices"));
 }
 
+TEST(Pairing, SaysThatNothingWasComparedWhenNobodyAnswers)
+{
+    test::Desk desk;
+    const auto program = desk.begin_pairing();
+    program->wait_for("words ");
+    EXPECT_THAT(program->finish().err, HasSubstr("No words were compared. Pairing cancelled"));
+}
+
+TEST(Pairing, RemembersNoPhoneThatKnowsAnotherIdentity)
+{
+    test::Desk desk;
+    const auto program = desk.begin_pairing();
+    const auto words = desk.right_words(*program);
+    EXPECT_EQ(desk.run({"init", "--force"}).status, 0);
+    program->type(words);
+    const auto ended = program->finish();
+    EXPECT_EQ(ended.status, 1);
+    EXPECT_THAT(ended.err, HasSubstr("identity was replaced during the pairing; pair again"));
+    EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("no pinned Keldo devices"));
+}
+
 TEST(Pairing, LeavesNothingBehindWhenItFails)
 {
+    constexpr std::string_view scan_first = "Keldo must have scanned the code before you press Enter";
+    constexpr std::string_view remove_there = "This computer has not paired with Keldo. If Keldo lists this computer";
     const struct {
         std::vector<std::string> phone;
         bool shows_words;
         std::string_view error;
+        std::string_view advice = {};
         std::vector<std::string> options{};
     } cases[] = {
-        {{"--vanish", "m1"}, false, "before M2 (rate limited, or not expecting this coordinator)"},
+        {{"--vanish", "m1"}, false, "before M2 (rate limited, or not expecting this coordinator)", scan_first},
         {{"--vanish", "m3"}, false, "before M4 (it could not authenticate this coordinator)"},
         {{"--wrong-tag"}, false, "key confirmation failed"},
-        {{"--hang", "m1"}, false, "no reaction within 1 s", {"--timeout", "1"}},
-        {{"--no-close"}, true, "session ended without an authenticated close"},
+        {{"--hang", "m1"}, false, "no reaction within 1 s", {}, {"--timeout", "1"}},
+        {{"--no-close"}, true, "session ended without an authenticated close", remove_there},
         {{"--more-data"}, true, "Keldo sent more data where its close was expected"},
     };
     test::Desk desk;
-    for (const auto& [phone, shows_words, error, options] : cases) {
+    for (const auto& [phone, shows_words, error, advice, options] : cases) {
         SCOPED_TRACE(error);
         desk.restart_phone(phone);
         const auto program = desk.begin_pairing(options);
@@ -70,7 +100,7 @@ TEST(Pairing, LeavesNothingBehindWhenItFails)
             program->type(desk.right_words(*program));
         const auto ended = program->finish();
         EXPECT_EQ(ended.status, 1);
-        EXPECT_THAT(ended.err, HasSubstr(error));
+        EXPECT_THAT(ended.err, testing::AllOf(HasSubstr(error), HasSubstr(advice)));
         EXPECT_FALSE(std::filesystem::exists(desk.home() + "/peers.json"));
     }
 }

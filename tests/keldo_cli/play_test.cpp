@@ -109,10 +109,13 @@ TEST(Play, KeepsThePictureOfAnInvitationPrivate)
     const test::TemporaryFolder folder;
     const auto picture = folder / "frame-0001.png";
     test::fill(picture, "an old picture", 0644);
+    test::fill(folder / "frame-0002.png", "of an earlier code");
+    test::fill(folder / "frame-by-frame.png", "somebody's own");
     const auto source = [] { return Outcome<std::string>("ur:keldo-pair/aeaeaeae"); };
     EXPECT_EQ(played(source, 1, {.png_dir = folder.path()}).failure, "");
     EXPECT_EQ(mode_of(picture), 0600);
     EXPECT_EQ(test::scan(test::read_png(base::bytes_of(test::content(picture)))), "UR:KELDO-PAIR/AEAEAEAE");
+    EXPECT_EQ(files_in(folder.path()), (std::vector<std::string>{"frame-0001.png", "frame-by-frame.png"}));
 }
 
 TEST(Play, SaysWhatItCouldNotDo)
