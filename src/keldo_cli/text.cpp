@@ -42,7 +42,9 @@ std::size_t last_column(std::string_view line)
 
 void wrap_line(std::string& out, std::string_view line, std::size_t width)
 {
-    const auto indent = std::min(last_column(line), width / 2);
+    constexpr std::size_t narrowest = 16; // a column of fewer characters is hard to read
+    const auto column = last_column(line);
+    const auto indent = column + narrowest <= width ? column : std::min(column, width / 2);
     for (std::size_t used = 0; used + line.size() > width; used = indent) {
         const auto end = line.rfind(' ', width - used);
         if (end == line.npos || used + end <= indent)
