@@ -152,6 +152,16 @@ std::span<const MessageType> message_types()
     return types;
 }
 
+Result<proto::Record> exact(base::ByteView bytes, const proto::Table& table, std::string_view name)
+{
+    const auto canonical = proto::canonical(bytes, table);
+    if (!canonical)
+        return malformed(fmt::format("{} does not parse", name));
+    if (!base::equal(*canonical, bytes))
+        return malformed(fmt::format("{} is not a canonical encoding of the displayed fields", name));
+    return proto::read(bytes, table);
+}
+
 std::string title(const std::vector<std::string_view>& names)
 {
     if (names.size() != 1)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "keldo_decode/cosmos/proto.h"
+#include "keldo_decode/error.h"
 #include "keldo_decode/review/rows.h"
 
 #include <array>
@@ -28,6 +29,9 @@ std::span<const MessageType> message_types();
 extern const proto::Table any; // a message behind the name of its type
 extern const proto::Table coin;
 extern const proto::Table fee;
+
+// Reads a record that is written in the one form that hides nothing. The name is for refusals.
+Result<proto::Record> exact(base::ByteView bytes, const proto::Table& table, std::string_view name);
 
 // "Cosmos: Send" for one message of a known type, whose full name is shown otherwise.
 std::string title(const std::vector<std::string_view>& types);
