@@ -71,16 +71,13 @@ private:
 // Instructions that carry others deeper than this are shown without them.
 constexpr std::size_t max_depth = 3;
 
-Shown in_short(const Instruction& instruction, base::ByteView accounts)
+quorvant::SignablePayloadField in_short(const Instruction& instruction, base::ByteView accounts)
 {
-    Shown shown{"Not decoded: too large for the chain"};
-    shown.is_undecoded = true;
-    shown.fallback_text = shown.title;
-    shown.expanded.reserve(3);
-    shown.expanded.push_back(create_text_field("Program ID", instruction.program.text));
-    shown.expanded.push_back(create_text_field("Accounts by Index", fmt::format("{}", fmt::join(accounts, ", "))));
-    shown.expanded.push_back(create_text_field("Instruction Data", base::hex(instruction.data)));
-    return shown;
+    return marked(quorvant::Completeness::Undecoded,
+                  create_text_field(
+                      fmt::format("Instruction {}", instruction.index + 1),
+                      fmt::format("Not decoded, too large for the chain: program {}, accounts {}, data {}",
+                                  instruction.program.text, fmt::join(accounts, " "), base::hex(instruction.data))));
 }
 
 } // namespace
@@ -138,16 +135,20 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, const C
                                         const IdlRegistry& idls)
 {
     Instructions instructions(message);
-    SummaryAccumulator accumulator;
     DecodedInstructions decoded;
     decoded.fields.reserve(instructions.size());
-    const bool in_words = !is_too_large(message);
+    if (is_too_large(message)) {
+        for (std::size_t i = 0; i < instructions.size(); ++i)
+            decoded.fields.push_back(in_short(instructions[i], message.instructions[i].accounts));
+        return decoded;
+    }
+    SummaryAccumulator accumulator;
     for (std::size_t i = 0; i < instructions.size(); ++i) {
         auto instruction = instructions[i];
         instruction.idls = &idls;
         if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
             instruction.confidential_transfer_hint = hint->second;
-        auto shown = in_words ? show(instruction) : in_short(instruction, message.instructions[i].accounts);
+        auto shown = show(instruction);
         accumulator.add(shown);
         decoded.fields.push_back(frame(instruction, std::move(shown)));
     }

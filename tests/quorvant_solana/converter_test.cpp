@@ -132,6 +132,23 @@ TEST(SolanaConverter, SumsUpWhatOneInstructionDoes)
               "Solana Transaction\nPriority fee: 0.000000001 SOL\nInstruction 1\nInstruction 2\nInstruction 3");
 }
 
+// Many instructions of many accounts would take a hundred times the memory of the message.
+TEST(SolanaConverter, PutsNoMessageIntoWordsThatIsTooLargeForTheChain)
+{
+    trenvik::Message message;
+    message.header = {1, 0, 1};
+    message.account_keys = {{1}, trenvik::address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA")};
+    const trenvik::CompiledInstruction transfer{1, base::Bytes(100), {3, 1, 0, 0, 0, 0, 0, 0, 0}};
+    message.instructions.assign(600, transfer);
+    quorvant::QuorvantOptions options;
+    options.decode_transfers = true;
+    const auto payload = convert(base::hex(write(trenvik::Transaction{{}, message})), options);
+    EXPECT_EQ(payload.fields.size(), 602); // with the network and the accounts
+    EXPECT_EQ(completeness(payload.fields[1]), Completeness::Undecoded);
+    EXPECT_TRUE(
+        payload.fields[1].common.fallback_text.starts_with("Not decoded, too large for the chain: program Tok"));
+}
+
 TEST(SolanaConverter, WritesWhatMachinesRead)
 {
     quorvant::SolanaMetadata metadata;

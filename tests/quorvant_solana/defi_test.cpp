@@ -64,7 +64,9 @@ std::string rows(const std::vector<AnnotatedPayloadField>& fields, std::string_v
 std::string row(const AnnotatedPayloadField& field, std::string_view indent)
 {
     const auto& content = field.signable_payload_field;
-    auto text = fmt::format("{}{}: {}", indent, content.common.label, content.common.fallback_text);
+    const bool is_complete = completeness(content) == quorvant::Completeness::Complete;
+    auto text = fmt::format("{}{}{}: {}", indent, is_complete ? "" : "(partly read) ", content.common.label,
+                            content.common.fallback_text);
     if (const auto* address = content.as<quorvant::SignablePayloadFieldAddressV2>())
         for (const auto& mark : {address->name, address->asset_label, address->badge_text.value_or("")})
             text += mark.empty() ? "" : " [" + mark + "]";

@@ -94,7 +94,8 @@ struct UserAction {
             return create_text_field("Amount", "entire balance");
         if (const auto* known = token(side))
             return *create_amount_field("Amount", format_token_amount(amount, known->decimals), known->symbol);
-        return *create_amount_field("Amount (raw units)", std::to_string(amount), symbol(side));
+        return marked(quorvant::Completeness::Partial,
+                      *create_amount_field("Amount (raw units)", std::to_string(amount), symbol(side)));
     }
 
     void append_exchange(Rows& rows) const

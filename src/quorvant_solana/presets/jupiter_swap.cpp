@@ -14,6 +14,7 @@ namespace
 {
 
 using namespace quorvant::field_builders;
+using quorvant::Completeness;
 
 // The instructions that swap, and the arguments that hold what goes in and what comes out. Where nothing holds what
 // goes in, it is all that the account has above the balance in a ledger on the chain.
@@ -69,9 +70,10 @@ struct Tokens {
         const auto info = get_token_info(mint != nullptr ? mint->text : "", amount.value_or(0));
         if (mint != nullptr)
             rows.push_back(create_text_field(fmt::format("{} Token", side), info.symbol));
-        rows.push_back(
-            amount ? *create_amount_field(amount_label, info.amount, known != nullptr ? info.symbol : "base units")
-                   : marked(quorvant::Completeness::Partial, create_text_field(amount_label, phrase())));
+        const auto said = amount && known != nullptr ? Completeness::Complete : Completeness::Partial;
+        const auto unit = known != nullptr ? info.symbol : "base units";
+        rows.push_back(marked(said, amount ? *create_amount_field(amount_label, info.amount, unit)
+                                           : create_text_field(amount_label, phrase())));
         if (has_address())
             rows.push_back(create_text_field(fmt::format("{} Token Name", side), info.name));
         if (mint != nullptr)
@@ -90,14 +92,25 @@ std::string summary(const Route& route, const Tokens& in, const Tokens& out, con
     return text + ")";
 }
 
-void append_recipient(Rows& rows, const Described& described, const Tokens& out)
+// The user's account on one side of the swap; its name depends on the instruction.
+const Account* token_account(const Described& described, std::string_view side)
 {
-    const auto* recipient = described.account("destination_token_account");
-    if (recipient == nullptr)
-        recipient = described.account("user_destination_token_account");
-    if (recipient != nullptr)
-        rows.push_back(create_recipient_field(
-            *recipient, ownership(described, *recipient, described.account("user_transfer_authority"), out.mint)));
+    const auto* account = described.account(fmt::format("{}_token_account", side));
+    return account != nullptr ? account : described.account(fmt::format("user_{}_token_account", side));
+}
+
+Ownership ownership_of(const Described& described, const Account& account, const Account* mint)
+{
+    return ownership(described, account, described.account("user_transfer_authority"), mint);
+}
+
+// What goes in is of the mint that the instruction names if the account is the signer's own for it. What any other one
+// holds, only the chain knows.
+const Account* source_mint(const Described& described)
+{
+    const auto* source = token_account(described, "source");
+    const auto* mint = described.account("source_mint");
+    return source != nullptr && ownership_of(described, *source, mint) == Ownership::Own ? mint : nullptr;
 }
 
 void append_rates(Rows& rows, const Described& described)
@@ -120,7 +133,7 @@ void jupiter_swap(const Described& described, Shown& shown)
     const auto out_amount = described.number(route->out);
     if (!out_amount || (route->in != nullptr && !in_amount))
         return;
-    const Tokens in{described.account("source_mint"), in_amount};
+    const Tokens in{source_mint(described), in_amount};
     const Tokens out{described.account("destination_mint"), out_amount};
 
     shown.title = summary(*route, in, out, described);
@@ -128,7 +141,8 @@ void jupiter_swap(const Described& described, Shown& shown)
     shown.expanded = {create_text_field("Program ID", described.instruction->program.text)};
     in.append_rows(shown.expanded, "Input", "Input Amount");
     out.append_rows(shown.expanded, "Output", "Quoted Output Amount");
-    append_recipient(shown.expanded, described, out);
+    if (const auto* recipient = token_account(described, "destination"))
+        shown.expanded.push_back(create_recipient_field(*recipient, ownership_of(described, *recipient, out.mint)));
     append_rates(shown.expanded, described);
     accounts(shown.expanded, described);
     shown.expanded.push_back(create_raw_data_field(described.instruction->data));

@@ -14,6 +14,7 @@ namespace
 {
 
 using namespace quorvant::field_builders;
+using quorvant::Completeness;
 namespace layout = trenvik::layout;
 using enum layout::Kind;
 
@@ -39,7 +40,7 @@ constexpr layout::Instruction instructions[] = {
      {{{"Account", 0}, {"Current Authority", 1}}}},
     {7, "Mint To", "Mint To: {0}", {amount}, {{{"mint", 0}, {"account", 1}, {"mintAuthority", 2}}}},
     {8, "Burn", {}, {amount}, {{{"Account", 0}, {"Token Mint", 1}, {"Owner", 2}}}},
-    {9, "Close Account", {}, {}, {{{"Account", 0}, {"Destination", 1}, {"Owner", 2}}}},
+    {9, "Close Account", {}, {}, {{{"Account", 0}, {"Destination of All Its SOL", 1}, {"Owner", 2}}}},
     {10, "Freeze Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Freeze Authority", 2}}}},
     {11, "Thaw Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Freeze Authority", 2}}}},
     {12,
@@ -92,16 +93,21 @@ quorvant::Result<Shown> spl_token(const Instruction& instruction)
     auto texts = texts_of(*decoded);
     if (has_type)
         texts[0] = authority_types[decoded->number(0)];
-    if (row.arguments[0].name == amount.name)
-        texts[0] = amount_with_unit(mint_of(instruction, row), decoded->number(0));
+    const auto mint = mint_of(instruction, row);
+    const bool has_amount = row.arguments[0].name == amount.name;
+    if (has_amount)
+        texts[0] = amount_with_unit(mint, decoded->number(0));
 
     auto title = title_of(row, texts);
     Shown shown{
         title,
         {create_text_field("Instruction", title)},
         {create_text_field("Program ID", instruction.program.text), create_text_field("Instruction", row.name)}};
+    // Base units leave open how much they are, unless their decimals are given.
+    const bool is_clear = !has_amount || lookup_token(mint) != nullptr || row.arguments[1].name == decimals.name;
+    const auto said = is_clear ? Completeness::Complete : Completeness::Partial;
     for (std::size_t i = 0; i < texts.size(); ++i)
-        shown.expanded.push_back(create_text_field(row.arguments[i].name, texts[i]));
+        shown.expanded.push_back(marked(said, create_text_field(row.arguments[i].name, texts[i])));
     append_accounts(shown.expanded, instruction, row);
     shown.expanded.push_back(create_raw_data_field(instruction.data));
     return shown;

@@ -20,6 +20,7 @@ namespace
 {
 
 using namespace quorvant::field_builders;
+using quorvant::Completeness;
 namespace layout = trenvik::layout;
 using enum layout::Kind;
 
@@ -55,7 +56,11 @@ constexpr Form forms[] = {
      "Mint To",
      "Mint To"},
     {{8, "burn", "Burn: {0}", {amount}, {{{"Token Account", 0}, mint, {"Authority", 2}}}}, "Burn", "Burn"},
-    {{9, "closeAccount", "Close Account", {}, {{{"Token Account", 0}, {"Destination", 1}, {"Owner", 2}}}},
+    {{9,
+      "closeAccount",
+      "Close Account",
+      {},
+      {{{"Token Account", 0}, {"Destination of All Its SOL", 1}, {"Owner", 2}}}},
      "Close Account",
      "Close Account"},
     {{10, "freezeAccount", "Freeze Account", {}, {{{"Token Account", 0}, mint, {"Freeze Authority", 2}}}},
@@ -187,7 +192,8 @@ std::string append_amount(Shown& shown, const layout::Instruction& row, const la
         is_scaled ? in_tokens(number, decoded.number(1), mint_address) : amount_with_unit(mint_address, number);
     auto& rows = shown.expanded;
     shown.condensed.push_back(create_text_field("Amount", text));
-    rows.push_back(shown.condensed.back());
+    const bool is_clear = is_scaled || lookup_token(mint_address) != nullptr; // base units leave open how much they are
+    rows.push_back(marked(is_clear ? Completeness::Complete : Completeness::Partial, shown.condensed.back()));
     rows.push_back(*create_number_field("Raw Amount", std::to_string(number), ""));
     if (is_scaled)
         rows.push_back(*create_number_field("Decimals", std::to_string(decoded.number(1)), ""));
@@ -203,8 +209,9 @@ std::string append_authority(Shown& shown, const layout::Decoded& decoded)
     const auto type = get_authority_type_name(decoded.number(0));
     const bool has_successor = std::get<std::optional<Address>>(decoded.arguments[1]).has_value();
     auto& rows = shown.expanded;
+    const bool is_known = decoded.number(0) < std::size(authority_types);
     shown.condensed.push_back(create_text_field("Authority Type", type));
-    rows.push_back(shown.condensed.back());
+    rows.push_back(marked(is_known ? Completeness::Complete : Completeness::Partial, shown.condensed.back()));
     rows.push_back(*create_number_field("Authority Type ID", std::to_string(decoded.number(0)), ""));
     rows.push_back(
         create_text_field("New Authority", has_successor ? text_of(decoded.arguments[1]) : "None (Remove Authority)"));

@@ -192,6 +192,7 @@ const transactions = {
         token.createApproveCheckedInstruction(source, mint, delegate, payer, 1_500_000, 6, [], new2022),
         token.createRevokeInstruction(source, payer, [], new2022),
         token.createSetAuthorityInstruction(mint, payer, token.AuthorityType.PermanentDelegate, null, [], new2022),
+        token.createSetAuthorityInstruction(mint, payer, token.AuthorityType.PermissionedBurn, bob, [], new2022),
         token.createPauseInstruction(mint, payer, [], new2022),
         token.createResumeInstruction(mint, payer, [], new2022),
         token.createFreezeAccountInstruction(source, mint, payer, [], new2022),
