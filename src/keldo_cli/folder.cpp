@@ -1,7 +1,8 @@
 #include "keldo_cli/folder.h"
 
+#include "keldo_cli/native_host/cancel.h"
+
 #include <algorithm>
-#include <thread>
 
 #include <fmt/format.h>
 
@@ -205,10 +206,9 @@ Outcome<base::Descriptor> Folder::locked(files::Result<base::Descriptor> file, s
         return refuse(file.error(), path_ / name);
     constexpr std::chrono::milliseconds pause{20};
     auto locked = files::lock(*file);
-    for (; !locked && locked.error().fault == files::Fault::Busy && patience > patience.zero(); patience -= pause) {
-        std::this_thread::sleep_for(pause);
+    const auto is_busy = [&] { return !locked && locked.error().fault == files::Fault::Busy; };
+    for (; is_busy() && patience > patience.zero() && native_host::pause(pause); patience -= pause)
         locked = files::lock(*file);
-    }
     if (locked)
         return *std::move(file);
     return std::unexpected(Failure(locked.error().fault == files::Fault::Busy

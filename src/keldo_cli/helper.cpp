@@ -17,8 +17,7 @@ namespace keldo_cli::helper
 namespace
 {
 
-constexpr std::chrono::milliseconds longest_wait{50}; // between two looks at whether the job is cancelled
-constexpr double longest_limit = 3600;                // that the companion takes
+constexpr double longest_limit = 3600; // that the companion takes
 
 std::unexpected<error::Io> fail(int number, std::string_view text)
 {
@@ -79,18 +78,10 @@ IoResult<void> HelperStream::retry(const base::Descriptor& pipe, short event) co
 {
     if (errno != EINTR && errno != EAGAIN)
         return std::unexpected(error::Io::last());
-    for (;;) {
-        TRY(check_cancel());
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline_ - Clock::now());
-        if (left.count() <= 0)
-            return fail(ETIMEDOUT, "native helper overall timeout: open and unlock Keldo, keep it near, and try again");
-        pollfd waiting{pipe.number(), event, 0};
-        const int ready = ::poll(&waiting, 1, static_cast<int>(std::min(left, longest_wait).count()));
-        if (ready > 0)
-            return {};
-        if (ready < 0 && errno != EINTR)
-            return std::unexpected(error::Io::last());
-    }
+    if (TRY(process::wait_for(pipe, event, deadline_)))
+        return {};
+    TRY(check_cancel());
+    return fail(ETIMEDOUT, "native helper overall timeout: open and unlock Keldo, keep it near, and try again");
 }
 
 // A companion that fails before it has anything to tell never reached the phone.

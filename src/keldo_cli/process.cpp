@@ -1,9 +1,13 @@
 #include "keldo_cli/process.h"
 
+#include "keldo_cli/native_host/cancel.h"
+
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/wait.h>
 
@@ -98,6 +102,23 @@ IoResult<Piped> start(const std::string& program, const std::vector<std::string>
     auto output = TRY(open_pipe());
     const auto id = TRY(Start(input.reading, output.writing, errors)(program, arguments));
     return Piped{Child(id), std::move(input.writing), std::move(output.reading)};
+}
+
+IoResult<bool> wait_for(const Descriptor& pipe, short event, std::chrono::steady_clock::time_point deadline)
+{
+    constexpr std::chrono::milliseconds longest{50}; // between two looks at whether the job is cancelled
+    while (!native_host::cancelled) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+        if (left.count() <= 0)
+            return false;
+        pollfd waiting{pipe.number(), event, 0};
+        const int ready = ::poll(&waiting, 1, static_cast<int>(std::min(left, longest).count()));
+        if (ready > 0)
+            return true;
+        if (ready < 0 && errno != EINTR)
+            return std::unexpected(error::Io::last());
+    }
+    return false;
 }
 
 } // namespace keldo_cli::process

@@ -3,6 +3,7 @@
 #include "base/descriptor.h"
 #include "keldo_cli/error.h"
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <utility>
@@ -42,5 +43,9 @@ struct Piped {
 };
 
 IoResult<Piped> start(const std::string& program, const std::vector<std::string>& arguments, Errors errors);
+
+// Waits until a pipe can be read or written, as `event` says in the words of poll. False when that didn't come about in
+// time, or when the job is cancelled.
+IoResult<bool> wait_for(const base::Descriptor& pipe, short event, std::chrono::steady_clock::time_point deadline);
 
 } // namespace keldo_cli::process

@@ -1,90 +1,48 @@
 #include "base/hex.h"
 #include "base/json_record.h"
-#include "keldo_cli/native_host/signing.h"
-#include "tests/keldo_cli/desk.h"
+#include "keldo_cli/files.h"
+#include "keldo_cli/native_host/host.h"
+#include "keldo_wire/account_sync.h"
+#include "tests/keldo_cli/extension.h"
 #include "tests/phone/sign.h"
+#include "tests/phone/wallet.h"
 #include "tests/support.h"
 
 #include <algorithm>
+#include <chrono>
 #include <sstream>
+#include <thread>
 
+#include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
 namespace
 {
 
-using base::json::Value;
+namespace files = keldo_cli::files;
+namespace native_host = keldo_cli::native_host;
+namespace qr_signing = native_host::qr_signing;
 using keldo_cli::native_host::signing::Prepare;
 using keldo_cli::native_host::signing::Prepared;
+using keldo_wire::account_sync::AddressSyncRequest;
+using keldo_wire::qr::UrType;
+using test::Asked;
+using test::asked;
+using test::Direct;
+using test::framed;
+using test::Value;
 
-std::string framed(std::string_view text)
+std::string psbt()
 {
-    const auto size = base::little_endian(static_cast<std::uint32_t>(text.size()));
-    return std::string(base::text_of(size)) + std::string(text);
-}
-
-// An extension with the host that its browser has started, which reaches the desk's phone.
-class Extension
-{
-public:
-    explicit Extension(const test::Desk& desk)
-        : host_("keldo-cli", {"native-host", "--home", desk.home()}, {{"KELDO_MAC_HELPER", desk.companion()}})
-    {
-    }
-
-    std::string send(std::string_view method, const Value& params)
-    {
-        const auto id = std::to_string(++sent_);
-        host_.type(framed(Value({{"v", 1}, {"id", id}, {"method", method}, {"params", params}}).dump()));
-        return id;
-    }
-
-    Value receive()
-    {
-        const auto size = base::read_little_endian<std::uint32_t>(base::bytes_of(host_.read(4)));
-        return Value::parse(host_.read(size));
-    }
-
-    // The result, or the reason why there is none.
-    Value ask(std::string_view method, const Value& params = Value::object())
-    {
-        const auto id = send(method, params);
-        const auto answer = receive();
-        EXPECT_EQ(answer["id"], id);
-        return answer["ok"] ? answer["result"] : answer["error"]["message"];
-    }
-
-    test::Program& host() { return host_; }
-
-private:
-    test::Program host_;
-    int sent_ = 0;
-};
-
-// What web sites ask of the test phone's accounts, with the account as the phone tells it.
-struct Asked {
-    std::string chain;
-    Value params;
-};
-
-std::vector<Asked> asked()
-{
-    std::vector<Asked> all;
-    for (auto row : Value::parse(test::data("browser.json"))) {
-        const std::string chain = row["chain"];
-        row.erase("chain");
-        row["accountExportHex"] = base::hex(phone::account({chain, false})->to_cbor());
-        row["origin"] = "https://shop.example:8443";
-        all.push_back({chain, std::move(row)});
-    }
-    return all;
+    return std::filesystem::canonical(TEST_DATA "../../demo/bitcoin.psbt");
 }
 
 TEST(NativeHost, SaysWhatIsWrongAndGoesOn)
 {
     const test::Desk desk;
-    Extension extension(desk);
+    Direct extension(desk);
     EXPECT_EQ(extension.ask("info")["protocolVersion"], 1);
 
     struct Case {
@@ -133,7 +91,7 @@ TEST(NativeHost, SaysWhatIsWrongAndGoesOn)
 TEST(NativeHost, AnswersWhatArrivesAtOnceAndEndsWithBrokenFrames)
 {
     const test::Desk desk;
-    Extension patient(desk);
+    Direct patient(desk);
     for (int i = 0; i < 12; ++i)
         patient.send("info", Value::object());
     for (int i = 1; i <= 12; ++i)
@@ -152,10 +110,93 @@ TEST(NativeHost, AnswersWhatArrivesAtOnceAndEndsWithBrokenFrames)
     }
 }
 
+TEST(NativeHost, LetsOldRequestsGo)
+{
+    const test::TemporaryFolder folder;
+    const keldo_cli::Home home(folder / "home");
+    native_host::Frames frames(1);
+    native_host::Host host{.home = home, .frames = frames};
+    const auto ask = [&](std::string_view method, Value params) {
+        const auto result = native_host::dispatch(host, {1, "1", std::string(method), std::move(params)});
+        return result ? *result : Value(result.error().message());
+    };
+
+    const auto request = asked().front().params;
+    const auto token = ask("prepare", request)["token"];
+    EXPECT_EQ(ask("scanResponse", {{"token", "t"}, {"frame", "f"}}), "unknown signing token");
+    host.prepared->expires_at = 1;
+    EXPECT_EQ(ask("forgetPeer", {{"peer", "p"}}), "cannot forget a peer while pairing or signing is pending");
+    EXPECT_EQ(ask("scanResponse", {{"token", token}, {"frame", "f"}}), "signing preparation expired");
+    EXPECT_EQ(ask("scanResponse", {{"token", token}, {"frame", "f"}}), "no pending preparation");
+
+    host.qr_session = qr_signing::Session::prepare(home, {{}, {}, psbt()}, 1).value();
+    EXPECT_EQ(ask("prepare", request), "a signing request is already pending");
+    EXPECT_EQ(ask("receiveQrSigning", {{"token", "t"}, {"frame", "f"}}), "QR signing expired");
+    EXPECT_EQ(ask("receiveQrSigning", {{"token", "t"}, {"frame", "f"}}), "no QR signing pending");
+
+    for (int i = 0; i < 8192; ++i)
+        ASSERT_EQ(ask("importFrame", {{"frame", "f"}}), "unexpected QR response type");
+    EXPECT_EQ(ask("importSyncFrame", {{"frame", "f"}}), "native QR frame budget exhausted");
+    EXPECT_EQ(ask("info", Value::object())["protocolVersion"], 1);
+    host.deadline = native_host::Clock::now();
+    EXPECT_EQ(ask("info", Value::object()), "native job expired");
+}
+
+// The browser kills what still runs two seconds after it has closed its end.
+TEST(NativeHost, EndsAtOnceWhateverRuns)
+{
+    test::Desk desk;
+    ASSERT_EQ(desk.pair({"--name", "phone"}).status, 0);
+    test::fill(desk / "silent", "#!/bin/sh\nexec sleep 60\n", 0700);
+    test::Program exchange("/usr/bin/python3", {TEST_DATA "exchange.py", desk / ""});
+    test::fill(desk / "userToMultiSigSigners", "stall");
+    const test::Program::Environment environment = {{"KELDO_MAC_HELPER", desk / "silent"},
+                                                    {"https_proxy", "http://127.0.0.1:" + exchange.value("port: ")},
+                                                    {"CURL_CA_BUNDLE", desk / "ca.pem"},
+                                                    {"no_proxy", ""}};
+    const auto addresses = phone::answer(UrType::KeldoAddressSyncRequest, AddressSyncRequest::to_cbor())->message.body;
+    ASSERT_EQ(Direct(desk).ask("syncAccounts", {{"cborHex", base::hex(addresses)}})["status"], "complete");
+    const auto catalog = files::open_lock(desk.home() + "/accounts.lock").value();
+    ASSERT_TRUE(files::lock(catalog));
+
+    struct Case {
+        std::string_view method;
+        Value params;
+        std::string_view ending;
+    };
+    const Case cases[] = {
+        {"receiveAccount", {{"peer", "phone"}}, "native helper job cancelled"},
+        {"hypercore",
+         {{"op", "discover"}, {"network", "mainnet"}, {"address", "0x" + std::string(40, '1')}},
+         "native job cancelled"},
+        {"syncAccounts", {{"cborHex", base::hex(addresses)}}, "address catalog is busy in another process"},
+    };
+    for (const auto& [method, params, ending] : cases) {
+        Direct extension(desk, environment);
+        extension.ask("info");
+        extension.send(method, params);
+        std::this_thread::sleep_for(std::chrono::milliseconds(500)); // so that it runs
+        const auto closed = std::chrono::steady_clock::now();
+        const auto ended = extension.host().finish();
+        EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(2)) << method;
+        EXPECT_EQ(ended.status, 0);
+        EXPECT_THAT(ended.out, testing::HasSubstr(ending)) << method;
+    }
+
+    // An extension that goes on asking while something runs gets no answers to that.
+    Direct flood(desk, environment);
+    for (int i = 0; i < 7; ++i)
+        flood.send(i == 0 ? "receiveAccount" : "info", i == 0 ? Value{{"peer", "phone"}} : Value::object());
+    EXPECT_EQ(flood.receive()["error"]["message"], "I/O: native helper job cancelled");
+    for (int i = 2; i <= 5; ++i)
+        EXPECT_EQ(flood.receive()["error"]["message"], "native job cancelled");
+    EXPECT_EQ(flood.host().finish().out, "");
+}
+
 TEST(NativeHost, PairsAPhone)
 {
     test::Desk desk;
-    Extension extension(desk);
+    Direct extension(desk);
     const auto invite = [&] {
         const auto invitation = extension.ask("pairQr", {{"name", "shop"}});
         for (const std::string frame : invitation["frames"])
@@ -169,10 +210,8 @@ TEST(NativeHost, PairsAPhone)
     EXPECT_EQ(event["result"]["stage"], "sas");
     EXPECT_EQ(extension.ask("pairConfirm", {{"words", "nonsense"}}),
               "Type the two words from your iPhone. Nothing checked yet.");
-    std::istringstream shown(desk.phone().value("words: "));
-    const std::vector<std::string> words{std::istream_iterator<std::string>(shown), {}};
-    const auto word = [&](int i) { return words.at(event["result"]["positions"][i].get<std::size_t>() - 1); };
-    EXPECT_EQ(extension.ask("pairConfirm", {{"words", word(0) + " " + word(1)}}), Value({{"confirmed", true}}));
+    const auto words = test::right_words(desk, event["result"]["positions"]);
+    EXPECT_EQ(extension.ask("pairConfirm", {{"words", words}}), Value({{"confirmed", true}}));
     const auto paired = extension.receive();
     EXPECT_EQ(paired["id"], start);
     ASSERT_TRUE(paired["ok"]) << paired;
@@ -195,7 +234,7 @@ TEST(NativeHost, SignsOverBluetoothAndByCodes)
     test::Desk desk;
     ASSERT_EQ(desk.pair({"--name", "phone"}).status, 0);
     desk.restart_phone({"--account", "solana", "--address-only"});
-    Extension extension(desk);
+    Direct extension(desk);
     const auto account = extension.ask("receiveAccount", {{"peer", "phone"}})["account"];
     EXPECT_EQ(account["accountExportHex"], asked()[3].params["accountExportHex"]);
     EXPECT_EQ(extension.ask("accountAddress", {{"accountExportHex", account["accountExportHex"]}})["address"],
@@ -237,11 +276,10 @@ TEST(NativeHost, SignsOverBluetoothAndByCodes)
 TEST(NativeHost, HasProposalsAndFilesSignedByCodes)
 {
     test::Desk desk;
-    const auto psbt = std::filesystem::absolute(TEST_DATA "../../demo/bitcoin.psbt").lexically_normal().string();
-    const auto proposed = Value::parse(desk.run({"propose", psbt, "--title", "Rent"}).out);
-    Extension extension(desk);
-    for (const Value& source :
-         {Value{{"sourcePath", psbt}}, Value{{"proposalId", proposed["id"]}, {"expectedSha256", proposed["sha256"]}}}) {
+    const auto proposed = Value::parse(desk.run({"propose", psbt(), "--title", "Rent"}).out);
+    Direct extension(desk);
+    for (const Value& source : {Value{{"sourcePath", psbt()}},
+                                Value{{"proposalId", proposed["id"]}, {"expectedSha256", proposed["sha256"]}}}) {
         const auto offer = extension.ask("prepareQrSigning", source);
         ASSERT_TRUE(offer.is_object()) << offer;
         EXPECT_EQ(offer["sha256"], proposed["sha256"]);
@@ -259,7 +297,62 @@ TEST(NativeHost, HasProposalsAndFilesSignedByCodes)
     EXPECT_EQ(Value::parse(desk.run({"proposals", "show", proposed["id"]}).out)["status"], "signed");
 }
 
-// The browser gets no signature but the account's own over what the review showed.
+std::string replaced(std::string text, std::string_view from, std::string_view to)
+{
+    for (auto at = text.find(from); !from.empty() && at != std::string::npos; at = text.find(from, at + to.size()))
+        text.replace(at, from.size(), to);
+    return text;
+}
+
+// The request of a Sui account once more, as an account on the other curve makes it.
+Asked on_p256(Asked asked)
+{
+    auto account = phone::account({asked.chain, false}).value();
+    const auto address = account.value.substr(2);
+    account.path = "m/74'/784'/0'/0/0";
+    const auto key = phone::wallet::p256_key(phone::wallet::path(account.path)).value();
+    account.public_key = base::copy(key.public_key);
+    account.key_scheme = "secp256r1";
+    account.value = "0x" + base::hex(phone::wallet::sui_address(key, 2));
+    asked.params["accountExportHex"] = base::hex(account.to_cbor());
+    asked.params["payloadHex"] = replaced(asked.params["payloadHex"], address, account.value.substr(2));
+    return asked;
+}
+
+// The same signature with the other number that fits its key and text as well.
+std::string other_s(std::string_view scheme, const std::string& signature_hex)
+{
+    struct Curve {
+        std::string_view scheme, order;
+        int sign; // of s, which is added to the order
+    };
+    constexpr Curve curves[] = {
+        {"secp256k1", "fffffffffffffffffffffffffffffffebaaedce6af48a03bbfd25e8cd0364141", -1},
+        {"secp256r1", "ffffffff00000000ffffffffffffffffbce6faada7179e84f3b9cac2fc632551", -1},
+        {"ed25519", "1000000000000000000000000000000014def9dea2f79cd65812631a5cf5d3ed", 1},
+    };
+    const auto* const curve = std::ranges::find(curves, scheme, &Curve::scheme);
+    const auto order = test::unhex(curve->order);
+    auto s = test::unhex(signature_hex.substr(64));
+    int carry = 0;
+    for (std::size_t i = 0; i < s.size(); ++i, carry >>= 8) { // from the lowest byte
+        auto& byte = s[scheme == "ed25519" ? i : s.size() - 1 - i];
+        carry += order[s.size() - 1 - i] + curve->sign * byte;
+        byte = static_cast<std::uint8_t>(carry);
+    }
+    return signature_hex.substr(0, 64) + base::hex(s);
+}
+
+base::Bytes key_of_somebody_else(std::string_view scheme)
+{
+    const auto path = phone::wallet::path("m/1'");
+    if (scheme == "ed25519")
+        return base::copy(phone::wallet::ed25519_key(path)->ed25519());
+    const auto key = scheme == "secp256r1" ? phone::wallet::p256_key(path) : phone::wallet::secp256k1_key(path);
+    return base::copy(key->public_key);
+}
+
+// The browser gets no signature but the account's own over what the review showed, and only the one form of it.
 TEST(NativeHost, ChecksEachKindOfSignature)
 {
     struct Spoil {
@@ -270,19 +363,44 @@ TEST(NativeHost, ChecksEachKindOfSignature)
         void operator()(keldo_decode::review::Nep413& signs) const { signs.hash[0] ^= 1; }
         void operator()(keldo_decode::review::Cosmos& signs) const { signs.sign_bytes[0] ^= 1; }
     };
-    for (const auto& [chain, params] : asked()) {
+    auto requests = asked();
+    requests.push_back(on_p256(requests[4]));
+    for (const auto& [chain, params] : requests) {
         SCOPED_TRACE(chain + ", " + params["kind"].get<std::string>());
         const auto prepared = Prepared::make(base::json::from_value<Prepare>(Value(params)).value(), 1'800'000'000);
         ASSERT_TRUE(prepared) << prepared.error().line();
         const auto answer = phone::answer(prepared->request.type, prepared->request.body)->message;
-        EXPECT_TRUE(prepared->verify(answer)) << prepared->verify(answer).error().line();
+        const auto signature = prepared->verify(answer);
+        ASSERT_TRUE(signature) << signature.error().line();
+        const auto refusal = [&](const Prepared& asker, const std::string& from = "", const std::string& to = "") {
+            auto changed = answer;
+            changed.body = test::unhex(replaced(base::hex(answer.body), from, to));
+            const auto verified = asker.verify(changed);
+            return verified ? "" : verified.error().message();
+        };
+        const auto not_signed =
+            testing::AnyOf(testing::HasSubstr("signature does not verify"), testing::HasSubstr("signer mismatch"));
 
         auto other_text = *prepared;
         std::visit(Spoil(), other_text.signs);
-        EXPECT_FALSE(other_text.verify(answer));
-        auto other_account = *prepared;
-        other_account.account.public_key = phone::account({chain == "solana" ? "near" : "solana", false})->public_key;
-        EXPECT_FALSE(other_account.verify(answer));
+        EXPECT_THAT(refusal(other_text), not_signed);
+
+        const auto& account = prepared->account;
+        auto other_key = *prepared;
+        other_key.account.public_key = key_of_somebody_else(account.key_scheme);
+        EXPECT_THAT(refusal(other_key, base::hex(account.public_key), base::hex(other_key.account.public_key)),
+                    not_signed);
+
+        const std::string own = (*signature)["signatureHex"];
+        auto from = own, to = other_s(account.key_scheme, own);
+        if (signature->contains("recoveryId")) {
+            const int id = (*signature)["recoveryId"];
+            from += fmt::format("{:02x}", prepared->recovery_base + id);
+            to += fmt::format("{:02x}", prepared->recovery_base + 1 - id);
+        }
+        EXPECT_THAT(refusal(*prepared, from, to),
+                    testing::EndsWith(account.key_scheme == "ed25519" ? "signature does not verify"
+                                                                      : "noncanonical high-S signature"));
     }
 }
 

@@ -27,6 +27,7 @@ TEST(Services, CheckTheirInputFirst)
         {{"native-host", "https://extension/"}, "invalid Chrome extension origin\n"},
         {{"native-host", "chrome-extension://" + letters.substr(1) + "/"}, "invalid Chrome extension origin\n"},
         {{"native-host", "chrome-extension://" + letters.substr(1) + "q/"}, "invalid Chrome extension origin\n"},
+        {{"native-host", "chrome-extension://" + letters + "/"}, "this extension may not start keldo-cli; see "},
         {{"hypercore", "--request", too_large}, "operation requires a bounded regular JSON file\n"},
         {{"hypercore", "--request", bad_json}, "EOF while parsing a value at line 1 column 6\n"},
         {{"hypercore", "--request", repeated_key}, "unknown variant `last`, expected one of `discover`"},

@@ -1,11 +1,14 @@
 #include "base/json.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/console.h"
+#include "keldo_cli/files.h"
 #include "keldo_cli/hypercore.h"
 #include "keldo_cli/native_host/host.h"
 #include "keldo_cli/text.h"
 
 #include <algorithm>
+#include <optional>
+#include <string_view>
 
 #include <nlohmann/json.hpp>
 
@@ -16,13 +19,25 @@ namespace
 
 constexpr std::size_t max_operation = 1 << 20;
 
-// "chrome-extension://", 32 letters from a to p, "/"
-bool is_extension_origin(std::string_view origin)
+// The id in "chrome-extension://ID/": 32 letters from a to p.
+std::optional<std::string_view> extension_id(std::string_view origin)
 {
     constexpr std::string_view scheme = "chrome-extension://";
     if (origin.size() != scheme.size() + 33 || !origin.starts_with(scheme) || !origin.ends_with('/'))
-        return false;
-    return std::ranges::all_of(origin.substr(scheme.size(), 32), [](char c) { return c >= 'a' && c <= 'p'; });
+        return std::nullopt;
+    const auto id = origin.substr(scheme.size(), 32);
+    return std::ranges::all_of(id, [](char c) { return c >= 'a' && c <= 'p'; }) ? std::optional(id) : std::nullopt;
+}
+
+// Each extension that may start this program has a launcher in the configuration directory.
+Outcome<void> check_caller(std::string_view origin, const Home& home)
+{
+    const auto id = extension_id(origin);
+    if (!id)
+        return std::unexpected(Failure("invalid Chrome extension origin"));
+    if (!files::exists(home.directory() / "browser-extensions" / *id).value_or(false))
+        return std::unexpected(Failure("this extension may not start keldo-cli; see scripts/install-browser-host"));
+    return {};
 }
 
 Outcome<base::json::Value> read_operation(const Path& path)
@@ -38,8 +53,8 @@ Outcome<base::json::Value> read_operation(const Path& path)
 
 Outcome<void> run(const NativeHost& host, const Home& home)
 {
-    if (host.origin && !is_extension_origin(*host.origin))
-        return std::unexpected(Failure("invalid Chrome extension origin"));
+    if (host.origin)
+        TRY(check_caller(*host.origin, home));
     return native_host::run(home);
 }
 

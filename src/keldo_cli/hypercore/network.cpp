@@ -4,11 +4,14 @@
 #include "base/text.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/files.h"
+#include "keldo_cli/native_host/cancel.h"
 #include "keldo_cli/process.h"
 
 #include <algorithm>
 
 #include <fmt/format.h>
+#include <poll.h>
+#include <unistd.h>
 
 namespace keldo_cli::hypercore::network
 {
@@ -54,6 +57,26 @@ std::vector<std::string> transfer_arguments(std::string url)
         "@-",
         std::move(url),
     };
+}
+
+// Everything that the program writes until it ends. Nothing when that is too much, or when the job is cancelled.
+std::optional<base::Bytes> read_output(const base::Descriptor& pipe)
+{
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30); // the program gives up before
+    base::Bytes output(max_body + max_status + 1);
+    for (std::size_t size = 0; size < output.size();) {
+        if (!process::wait_for(pipe, POLLIN, deadline).value_or(false))
+            return std::nullopt;
+        const auto count = ::read(pipe.number(), output.data() + size, output.size() - size);
+        if (count < 0)
+            return std::nullopt;
+        if (count == 0) {
+            output.resize(size);
+            return output;
+        }
+        size += static_cast<std::size_t>(count);
+    }
+    return std::nullopt;
 }
 
 std::unexpected<Unanswered> unanswered(std::string_view message, bool nothing_sent = false)
@@ -156,9 +179,10 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
         return unanswered(written.error().io.text, true);
     program->input.close();
 
-    const auto output = files::read(program->output, max_body + max_status);
+    const auto output = read_output(program->output);
     if (!output)
-        return unanswered("HyperCore HTTP response unavailable or too large");
+        return unanswered(native_host::cancelled ? "native job cancelled"
+                                                 : "HyperCore HTTP response unavailable or too large");
     const auto exit_status = program->child.wait();
     if (!exit_status)
         return unanswered(exit_status.error().text);

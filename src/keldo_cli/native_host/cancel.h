@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <thread>
 
 namespace keldo_cli::native_host
 {
@@ -8,5 +10,12 @@ namespace keldo_cli::native_host
 // Tells the job that is running that nobody waits for it any more. Only the browser host raises it; in every other
 // command, jobs run to their end.
 inline std::atomic<bool> cancelled = false;
+
+// Lets some time pass before the next attempt at something. False when there is no need for one any more.
+inline bool pause(std::chrono::milliseconds time)
+{
+    std::this_thread::sleep_for(time);
+    return !cancelled;
+}
 
 } // namespace keldo_cli::native_host

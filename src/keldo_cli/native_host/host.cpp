@@ -1,7 +1,6 @@
 #include "keldo_cli/native_host/host.h"
 
 #include "keldo_cli/clock.h"
-#include "keldo_cli/hypercore.h"
 #include "keldo_cli/native_host/cancel.h"
 
 #include <algorithm>
@@ -15,8 +14,6 @@ namespace keldo_cli::native_host
 {
 namespace
 {
-
-using keldo_wire::qr::UrType;
 
 constexpr std::size_t max_waiting = 4;
 
@@ -108,11 +105,7 @@ Outcome<void> run(const Home& home)
     } catch (const std::system_error&) {
         return refuse("failed to spawn thread");
     }
-    Host host{.home = home,
-              .frames = *frames,
-              .accounts = scan::Slot(UrType::KeldoAccountExport),
-              .syncs = scan::Slot(UrType::KeldoAddressSync),
-              .hypercore_answers = hypercore::answer_slot()};
+    Host host{.home = home, .frames = *frames};
     const auto ended = serve(host);
     frames->close();
     return ended;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "keldo_cli/home.h"
+#include "keldo_cli/hypercore.h"
 #include "keldo_cli/native_host/channel.h"
 #include "keldo_cli/native_host/message.h"
 #include "keldo_cli/native_host/qr_signing.h"
@@ -35,9 +36,9 @@ struct Host {
     std::optional<scan::Slot> answer = {}; // the codes that may answer it
     std::optional<qr_signing::Session> qr_session = {};
     std::optional<keldo_wire::handshake::PairingInvite> invitation = {};
-    scan::Slot accounts;
-    scan::Slot syncs;
-    scan::Slot hypercore_answers;
+    scan::Slot accounts{keldo_wire::qr::UrType::KeldoAccountExport};
+    scan::Slot syncs{keldo_wire::qr::UrType::KeldoAddressSync};
+    scan::Slot hypercore_answers = hypercore::answer_slot();
     scan::Budget scanned{"native QR frame budget exhausted"};
 
     // The time that is left for a job.

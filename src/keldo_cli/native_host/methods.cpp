@@ -6,6 +6,7 @@
 #include "keldo_cli/clock.h"
 #include "keldo_cli/coordinator.h"
 #include "keldo_cli/coordinator/receive.h"
+#include "keldo_cli/files.h"
 #include "keldo_cli/hypercore.h"
 #include "keldo_cli/native_host/accounts.h"
 #include "keldo_cli/native_host/cancel.h"
@@ -253,7 +254,7 @@ Outcome<Value> pair_qr(Host& host, const Name& asked)
     if (host.invitation)
         return refuse("pairing invitation already pending");
     keldo_wire::entropy::OsEntropy entropy;
-    const bool is_new = !std::filesystem::exists(host.home.identity_path());
+    const bool is_new = !files::exists(host.home.identity_path()).value_or(false);
     const auto key = is_new ? TRY(host.home.init_identity(false, entropy)) : TRY(host.home.load_identity());
     auto invitation = TRY(PairingInvite::make(key.public_key(), asked.name, entropy));
     auto frames = TRY(qr_signing::frames(UrType::KeldoPair, TRY(invitation.qr()).to_cbor()));

@@ -1,5 +1,6 @@
 #include "keldo_cli/native_host/signing.h"
 
+#include "base/base64.h"
 #include "base/hex.h"
 #include "base/json_record.h"
 #include "base/text.h"
@@ -16,7 +17,6 @@
 #include "keldo_wire/urtypes/near.h"
 #include "keldo_wire/urtypes/solana.h"
 #include "keldo_wire/urtypes/sui.h"
-#include "quorvant_intents/message.h"
 
 #include <algorithm>
 #include <charconv>
@@ -46,6 +46,24 @@ constexpr json::Field prepare_fields[] = {
     json::field<&Prepare::address>("address"),
     json::field<&Prepare::near_account_id>("nearAccountId"),
 };
+
+// A message for a NEAR account, as sites ask wallets to sign it.
+struct Nep413Payload {
+    std::string message;
+    std::string nonce;
+    std::string recipient;
+    std::optional<std::string> callback_url;
+
+    static const json::Record record;
+};
+
+constexpr json::Field nep413_fields[] = {
+    json::field<&Nep413Payload::message>("message"),
+    json::field<&Nep413Payload::nonce>("nonce"),
+    json::field<&Nep413Payload::recipient>("recipient"),
+    json::field<&Nep413Payload::callback_url>("callbackUrl"),
+};
+const json::Record Nep413Payload::record{"Nep413Payload", nep413_fields};
 
 std::unexpected<Failure> refuse(std::string_view text)
 {
@@ -226,16 +244,19 @@ Outcome<UrMessage> near_transaction(Draft& draft)
 Outcome<UrMessage> near_message(Draft& draft)
 {
     TRY(check(draft.asked.near_account_id.has_value(), "NEAR account ID (the message's signer_id) required"));
-    TRY(ed25519_key(draft.account));
-    auto payload = quorvant_intents::Nep413Payload::parse(base::text_of(draft.payload));
+    auto payload = json::from_text<Nep413Payload>(base::text_of(draft.payload));
     if (!payload)
         return std::unexpected(
             Failure(payload.error()).in("NEP-413 payload must be JSON {message, nonce, recipient, callbackUrl?}"));
+    const auto nonce = base::unbase64(payload->nonce);
+    TRY(check(nonce.has_value(), "NEP-413 nonce must be base64"));
+    TRY(check(nonce->size() == 32, "NEP-413 nonce must be 32 bytes"));
+    TRY(ed25519_key(draft.account));
     draft.review.near_account_id = *draft.asked.near_account_id;
     return message(UrType::KeldoNearNep413Request,
                    urtypes::NearNep413Request{.request_id = draft.id,
                                               .message = std::move(payload->message),
-                                              .nonce = payload->nonce.bytes,
+                                              .nonce = base::to_array<32>(*nonce),
                                               .recipient = std::move(payload->recipient),
                                               .callback_url = std::move(payload->callback_url),
                                               .derivation_path = draft.path,
@@ -449,7 +470,7 @@ Outcome<void> validate_account(const AccountExport& account)
     if (account.key_scheme == "ed25519") {
         TRY(ed25519_key(account));
         if (const auto valid = keldo_keys::check_key(Scheme::Ed25519, account.public_key); !valid)
-            return refuse(valid.error());
+            return refuse(valid.error() == "weak signer key" ? "weak Ed25519 key" : valid.error());
     } else {
         TRY(check(account.key_scheme == "secp256k1" || account.key_scheme == "secp256r1",
                   "only classical keys are supported"));

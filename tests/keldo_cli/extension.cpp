@@ -1,0 +1,73 @@
+#include "tests/keldo_cli/extension.h"
+
+#include "tests/phone/sign.h"
+#include "tests/support.h"
+
+#include <iterator>
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+namespace test
+{
+
+std::string Extension::send(std::string_view method, const Value& params)
+{
+    auto id = std::to_string(++sent_);
+    post({{"v", 1}, {"id", id}, {"method", method}, {"params", params}});
+    return id;
+}
+
+Value Extension::ask(std::string_view method, const Value& params)
+{
+    const auto id = send(method, params);
+    const auto answer = receive();
+    EXPECT_EQ(answer["id"], id);
+    return answer["ok"] ? answer["result"] : answer["error"]["message"];
+}
+
+std::string framed(std::string_view text)
+{
+    const auto size = base::little_endian(static_cast<std::uint32_t>(text.size()));
+    return std::string(base::text_of(size)) + std::string(text);
+}
+
+Direct::Direct(const Desk& desk, const Program::Environment& environment)
+    : host_("keldo-cli", {"native-host", "--home", desk.home()},
+            environment.empty() ? Program::Environment{{"KELDO_MAC_HELPER", desk.companion()}} : environment)
+{
+}
+
+void Direct::post(const Value& message)
+{
+    host_.type(framed(message.dump()));
+}
+
+Value Direct::receive()
+{
+    const auto size = base::read_little_endian<std::uint32_t>(base::bytes_of(host_.read(4)));
+    return Value::parse(host_.read(size));
+}
+
+std::string right_words(Desk& desk, const Value& positions)
+{
+    std::istringstream shown(desk.phone().value("words: "));
+    const std::vector<std::string> words{std::istream_iterator<std::string>(shown), {}};
+    const auto word = [&](int i) { return words.at(positions.at(i).get<std::size_t>() - 1); };
+    return word(0) + " " + word(1);
+}
+
+std::vector<Asked> asked()
+{
+    std::vector<Asked> all;
+    for (auto row : Value::parse(data("browser.json"))) {
+        const std::string chain = row["chain"];
+        row.erase("chain");
+        row["accountExportHex"] = base::hex(phone::account({chain, false})->to_cbor());
+        row["origin"] = "https://shop.example:8443";
+        all.push_back({chain, std::move(row)});
+    }
+    return all;
+}
+
+} // namespace test
