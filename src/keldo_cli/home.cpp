@@ -166,11 +166,6 @@ Result<Path> default_dir()
     return Path(user) / "Library/Application Support/keldo-cli";
 }
 
-Outcome<void> Home::ensure_dir() const
-{
-    return folder_.create();
-}
-
 Outcome<StaticKey> Home::init_identity(bool force, Entropy& entropy) const
 {
     if (!force && ::access(identity_path().c_str(), F_OK) == 0)

@@ -75,8 +75,10 @@ public:
     const Path& directory() const { return folder_.path(); }
     Path identity_path() const { return directory() / "identity.key"; }
 
-    // Creates the directory when it is missing. Every store in it leaves the question who may use it to this.
-    Outcome<void> ensure_dir() const;
+    // Whether others can't change what is in the directory. Every store in it leaves that question to these; the second
+    // one creates the directory when it is missing.
+    Outcome<void> check_dir() const { return folder_.check(); }
+    Outcome<void> ensure_dir() const { return folder_.create(); }
 
     // With `force`, a new identity replaces the old one, and the phones that were paired with that are forgotten.
     Outcome<StaticKey> init_identity(bool force, Entropy& entropy) const;

@@ -102,6 +102,12 @@ TEST_F(ProposalsTest, KeepWhatWasAskedForAsItIs)
                           created.id, "\xe2\x80\xae", approved(), created.created_at));
     EXPECT_EQ(store.show(created.id).value(), created);
 
+    std::filesystem::permissions(home.directory(), std::filesystem::perms{0777});
+    for (const auto& refused :
+         {refusal(store.list_report()), refusal(store.show(created.id)), refusal(store.archive_finished())})
+        EXPECT_THAT(refused, EndsWith("it must not be writable by group or others (chmod 700)"));
+    std::filesystem::permissions(home.directory(), std::filesystem::perms{0755});
+
     const auto refused = [&](std::string title, std::optional<std::string> note) {
         return refusal(store.create(solana.request, std::move(title), std::move(note)));
     };

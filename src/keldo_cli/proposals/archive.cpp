@@ -50,7 +50,7 @@ bool Store::is_malformed(std::string_view name) const
 Outcome<std::vector<std::string>> Store::quarantine_malformed() const
 {
     std::vector<std::string> moved;
-    if (!TRY(root_.exists()))
+    if (!TRY(exists()))
         return moved;
     for (const auto& name : TRY(root_.names())) {
         if (name.starts_with('.') || !is_malformed(name))

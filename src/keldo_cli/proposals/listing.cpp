@@ -122,7 +122,7 @@ Outcome<Listing> Store::list_limited(std::size_t max_count, std::size_t max_byte
 Outcome<Listing> Store::list_all() const
 {
     Listing listing;
-    if (!TRY(root_.exists()))
+    if (!TRY(exists()))
         return listing;
     auto names = TRY(root_.names());
     std::erase_if(names, [](const std::string& name) { return name.starts_with('.'); });

@@ -133,9 +133,19 @@ Outcome<void> check_size(const UrMessage& response)
 
 Store::Store(const Home& home) : home_(home), root_(home.directory() / "proposals", proposal_rules) {}
 
+// An inbox that isn't there is an empty one.
+Outcome<bool> Store::exists() const
+{
+    if (!TRY(root_.exists()))
+        return false;
+    TRY(home_.check_dir());
+    return true;
+}
+
 Outcome<Folder> Store::directory(std::string_view id) const
 {
     TRY(identifier::validate_id(id));
+    TRY(home_.check_dir());
     TRY(root_.check());
     auto folder = root_.within(id);
     TRY(folder.check());

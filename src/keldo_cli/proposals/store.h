@@ -102,6 +102,7 @@ private:
         std::string_view other_digest;
     };
 
+    Outcome<bool> exists() const;
     Outcome<Folder> directory(std::string_view id) const;
     Outcome<Stored> load(std::string_view id, Results results) const;
     Outcome<base::Descriptor> lock(std::string_view id) const;
