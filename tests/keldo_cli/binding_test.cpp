@@ -1,6 +1,7 @@
 #include "keldo_cli/payload/pczt/digests.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
+#include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/psbt.h"
 #include "keldo_wire/urtypes/zcash.h"
 #include "tests/support.h"
@@ -79,6 +80,24 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         EXPECT_EQ(refusal(check_response(with(request, piece, other), answer)), "protocol: " + std::string(text))
             << name << ": " << piece;
     }
+}
+
+// The number that names the chain doesn't fit the signature's last byte any more.
+TEST(Binding, TiesALegacyTransactionOfAHighChainToItsSigner)
+{
+    const auto all = exchanges();
+    auto [_, request, answer] = *std::ranges::find(all, "Ethereum, legacy", &Exchange::name);
+    auto record = keldo_wire::urtypes::EthSignRequest::from_cbor(request.body).value();
+    const auto recovery_id = static_cast<std::uint8_t>(answer.body.back() - 37);
+    record.chain_id = 137;
+    for (const std::uint8_t counted_from : {0, 27, 53}) {
+        answer.body.back() = static_cast<std::uint8_t>(counted_from + recovery_id);
+        request.body = record.to_cbor();
+        EXPECT_EQ(refusal(check_response(request, answer)), "");
+        EXPECT_EQ(refusal(check_response(with(request, "\x82\x30\x39\x80", "\x82\x30\x40\x80"), answer)),
+                  "protocol: Ethereum signer mismatch");
+    }
+    EXPECT_EQ(refusal(check_qr_request(request)), "protocol: number too large to fit in target type");
 }
 
 TEST(Binding, TakesCodesOnlyWhereTheRequestAloneTellsWhoseAnswerIsRight)

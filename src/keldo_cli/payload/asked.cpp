@@ -57,22 +57,24 @@ void put_borsh(base::Bytes& out, std::string_view text)
 Asked asked(urtypes::EthSignRequest&& request)
 {
     using urtypes::EthDataType;
-    constexpr std::uint64_t last_legacy_chain = 109; // beyond it, the signature's last number doesn't fit its byte
+    constexpr std::uint64_t last_legacy_chain = 109;
     const auto chain_id = request.chain_id.value_or(1);
+    const bool is_legacy = request.data_type == EthDataType::LegacyTransaction;
     Asked out{.request_id = request.request_id};
-    out.recovery_base = std::uint8_t{0};
+    if (request.data_type == EthDataType::TypedTransaction)
+        out.recovery_bases = {0};
     if (request.data_type == EthDataType::TypedData)
-        out.recovery_base = std::uint8_t{27};
-    if (request.data_type == EthDataType::LegacyTransaction)
-        out.recovery_base = static_cast<std::uint8_t>(2 * chain_id + 35);
+        out.recovery_bases = {27};
+    if (is_legacy)
+        out.recovery_bases.insert(out.recovery_bases.begin(), static_cast<std::uint8_t>(2 * chain_id + 35));
+    if (is_legacy && chain_id <= last_legacy_chain)
+        out.recovery_bases.resize(1);
 
+    auto& message = out.messages.emplace_back(base::copy(base::keccak256(request.sign_data)));
     if (!request.address)
         out.unbound = "Ethereum QR signing requires an original signer address";
     else if (request.data_type == EthDataType::Reserved)
         out.unbound = "personal message QR signing is unavailable";
-    else if (request.data_type == EthDataType::LegacyTransaction && chain_id > last_legacy_chain)
-        out.unbound = "number too large to fit in target type";
-    auto& message = out.messages.emplace_back(base::copy(base::keccak256(request.sign_data)));
     if (!out.unbound.empty())
         return out;
 
@@ -85,6 +87,9 @@ Asked asked(urtypes::EthSignRequest&& request)
         // Of a transaction that the review doesn't know, the signed form is known all the same.
         out.unreadable = request.data_type == EthDataType::TypedData;
     }
+    // The signature's last number doesn't fit its byte: a phone may have cut it, or begun to count elsewhere.
+    if (is_legacy && chain_id > last_legacy_chain)
+        out.unbound = "number too large to fit in target type";
     return out;
 }
 

@@ -27,7 +27,7 @@ struct Message {
 struct Asked {
     std::optional<keldo_wire::urtypes::RequestId> request_id = {};
     std::vector<Message> messages = {}; // one signature over each; none where the answer is a whole document
-    std::optional<std::uint8_t> recovery_base = {}; // from where a signature's last number counts: without it, 0 or 27
+    std::vector<std::uint8_t> recovery_bases = {0, 27}; // from one of these a signature's last number counts
     std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request
     bool unreadable = false;  // then none could, on any road
 };

@@ -27,11 +27,14 @@ Result<base::Bytes> signing_key(const SignerRule& rule, const Message& message, 
                                 const Signatures& answer, base::ByteView signature)
 {
     if (rule.recovers) {
-        const auto base = asked.recovery_base.value_or(!signature.empty() && signature.back() >= 27 ? 27 : 0);
-        const auto recovered = keldo_keys::recover(base::to_array<32>(message.bytes), signature, base);
-        if (!recovered)
-            return refuse(std::string(recovered.error()));
-        return base::copy(recovered->key);
+        std::string_view refusal;
+        for (const auto base : asked.recovery_bases) {
+            const auto recovered = keldo_keys::recover(base::to_array<32>(message.bytes), signature, base);
+            if (recovered)
+                return base::copy(recovered->key);
+            refusal = recovered.error();
+        }
+        return refuse(std::string(refusal));
     }
     if (answer.public_key)
         return *answer.public_key;

@@ -123,4 +123,16 @@ taken("signed by somebody else", "P2WPKH", () => {
     return signed;
 }, stranger);
 
+// Signed well, but nobody can spend the input like this.
+for (const [name, spoil] of Object.entries({
+    "its script is missing": () => ({ finalScriptSig: new Uint8Array() }),
+    "another script": () => ({ finalScriptSig: btc.Script.encode([btc.p2wpkh(key(other)).script]) }),
+    "its key is missing": ({ finalScriptWitness }) => ({ finalScriptWitness: finalScriptWitness.slice(0, 1) }),
+}))
+    add(`P2WPKH in P2SH, final, ${name}`, 0, [input(spends["P2WPKH in P2SH"])], (psbt) => {
+        psbt.sign(own);
+        psbt.finalize();
+        psbt.updateInput(0, spoil(psbt.getInput(0)), true);
+    }, stranger);
+
 writeFileSync("psbt.json", "[\n" + rows.map((row) => JSON.stringify(row)).join(",\n") + "\n]\n");

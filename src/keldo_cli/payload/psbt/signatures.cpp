@@ -25,29 +25,37 @@ constexpr std::unexpected another(std::string_view("an added PSBT signature isn'
 constexpr std::unexpected unknown(std::string_view("an input is signed of which the PSBT doesn't say what it spends"));
 constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
 
+// Nothing if the witness can't be read to its end.
 std::vector<ByteView> witness_items(ByteView witness)
 {
     std::vector<ByteView> items;
     base::Cursor rest(witness);
-    for (auto left = compact_size::take(rest).value_or(0); left > 0; --left) {
+    const auto count = compact_size::take(rest);
+    while (!rest.done()) {
         const auto item = compact_size::take_sized(rest);
         if (!item)
-            break;
+            return {};
         items.push_back(*item);
     }
-    return items;
+    return items.size() == count ? items : std::vector<ByteView>();
 }
 
-// The script that a key has to stand in to spend an output, and how it is hashed.
-struct Spending {
-    Bytes script;
-    bool witness = false;
-};
-
-std::optional<Spending> spending(const Map& input, ByteView spent)
+bool is_taproot(ByteView script)
 {
-    const auto script = script::behind_hash(spent, input.find(input::redeem_script));
-    if (!script)
+    return script::has_form(script, {0x51, 32}, 34);
+}
+
+std::optional<ByteView> last_of(const std::vector<ByteView>& items)
+{
+    return items.empty() ? std::nullopt : std::optional(items.back());
+}
+
+// The scripts given are those whose hashes the output may have.
+std::optional<Spending> spending(ByteView spent, std::optional<ByteView> redeem_script,
+                                 std::optional<ByteView> witness_script)
+{
+    const auto script = script::behind_hash(spent, redeem_script);
+    if (!script || is_taproot(*script))
         return std::nullopt;
     if (script::has_form(*script, {0, 20}, 22)) {
         Bytes code{0x76, 0xa9};
@@ -56,17 +64,11 @@ std::optional<Spending> spending(const Map& input, ByteView spent)
         return Spending{std::move(code), true};
     }
     if (script::has_form(*script, {0, 32}, 34)) {
-        const auto inner = input.find(input::witness_script);
-        if (!inner || !base::equal(base::sha256(*inner), script->subspan(2)))
+        if (!witness_script || !base::equal(base::sha256(*witness_script), script->subspan(2)))
             return std::nullopt;
-        return Spending{base::copy(*inner), true};
+        return Spending{base::copy(*witness_script), true};
     }
     return Spending{base::copy(*script)};
-}
-
-bool is_taproot(ByteView script)
-{
-    return script::has_form(script, {0x51, 32}, 34);
 }
 
 // Whether the output that is spent allows a script, which the control block proves.
@@ -96,29 +98,18 @@ Digest leaf_hash(std::uint8_t version, ByteView script)
     return tagged_hash("TapLeaf", leaf);
 }
 
-// What spends an input holds signatures among other things, and doesn't say whose they are. Each has to pass with one
-// of the keys.
-template<class Check>
-Checked<void> check_all(const std::vector<ByteView>& signatures, const std::vector<ByteView>& keys, Check check)
-{
-    constexpr std::size_t most_checks = 400; // twenty signatures by twenty keys, the most that a script can ask for
-    if (signatures.empty() || signatures.size() * keys.size() > most_checks)
-        return nothing;
-    for (const auto signature : signatures) {
-        Checked<void> checked = stranger;
-        for (std::size_t i = 0; i < keys.size() && (i == 0 || !checked); ++i)
-            checked = check(keys[i], signature);
-        TRY(checked);
-    }
-    return {};
-}
-
 std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializer_list<std::size_t> sizes)
 {
     std::vector<ByteView> found;
     std::ranges::copy_if(items, std::back_inserter(found),
                          [&](ByteView item) { return std::ranges::find(sizes, item.size()) != sizes.end(); });
     return found;
+}
+
+// Whether there are signatures, and no more checks to make than a script can ask for: twenty of them by twenty keys.
+bool are_checkable(const std::vector<ByteView>& signatures, const std::vector<ByteView>& keys)
+{
+    return !signatures.empty() && signatures.size() * keys.size() <= 400;
 }
 
 } // namespace
@@ -129,7 +120,9 @@ Checked<void> InputSignatures::check(ByteView key, ByteView signature) const
         return unknown;
     switch (key.front()) {
     case input::partial_signature:
-        return check_ecdsa(key.subspan(1), signature);
+        return check_ecdsa({signature}, {key.subspan(1)},
+                           spending(digests_.spent(number_)->script, fields_.find(input::redeem_script),
+                                    fields_.find(input::witness_script)));
     case input::taproot_key_signature:
         return check_key_path(signature);
     default:
@@ -142,7 +135,7 @@ Checked<void> InputSignatures::check_key_path(ByteView signature) const
     const auto script = digests_.spent(number_)->script;
     if (!is_taproot(script))
         return stranger;
-    return check_schnorr(script.subspan(2), signature, std::nullopt);
+    return check_schnorr({signature}, {script.subspan(2)}, std::nullopt);
 }
 
 Checked<void> InputSignatures::check_type(std::uint8_t type, std::initializer_list<std::uint8_t> usual) const
@@ -156,53 +149,65 @@ Checked<void> InputSignatures::check_type(std::uint8_t type, std::initializer_li
     return {};
 }
 
-Checked<void> InputSignatures::check_ecdsa(ByteView key, ByteView signature) const
+Checked<void> InputSignatures::check_ecdsa(const Views& signatures, const Views& keys,
+                                           const std::optional<Spending>& spend) const
 {
-    if (signature.empty())
-        return malformed;
-    const auto type = signature.back();
-    TRY(check_type(type, {sighash::all}));
-    const auto compact = secp256k1::parse_der_signature(signature.first(signature.size() - 1));
-    if (!compact)
-        return malformed;
-    const auto spend =
-        is_taproot(digests_.spent(number_)->script) ? std::nullopt : spending(fields_, digests_.spent(number_)->script);
-    if (!spend || !script::can_spend(key, spend->script))
-        return stranger;
-    const auto digest =
-        spend->witness ? digests_.witness(number_, spend->script, type) : digests_.legacy(number_, spend->script, type);
-    if (!secp256k1::verify(*compact, digest, key))
-        return another;
+    auto able = keys;
+    std::erase_if(able, [&](ByteView key) { return !spend || !script::can_spend(key, spend->script); });
+    for (const auto signature : signatures) {
+        if (signature.empty())
+            return malformed;
+        const auto type = signature.back();
+        TRY(check_type(type, {sighash::all}));
+        const auto compact = secp256k1::parse_der_signature(signature.first(signature.size() - 1));
+        if (!compact)
+            return malformed;
+        if (able.empty())
+            return stranger;
+        const auto digest = spend->witness ? digests_.witness(number_, spend->script, type)
+                                           : digests_.legacy(number_, spend->script, type);
+        if (std::ranges::none_of(able, [&](ByteView key) { return secp256k1::verify(*compact, digest, key); }))
+            return another;
+    }
     return {};
 }
 
-Checked<void> InputSignatures::check_schnorr(ByteView key, ByteView signature, std::optional<Digest> leaf) const
+Checked<void> InputSignatures::check_schnorr(const Views& signatures, const Views& keys,
+                                             std::optional<Digest> leaf) const
 {
-    // The type is left out when it is the usual one.
-    const bool has_type = signature.size() == 65 && signature.back() != sighash::whole;
-    if (signature.size() != 64 && !has_type)
-        return malformed;
-    const auto type = has_type ? signature.back() : sighash::whole;
-    TRY(check_type(type, {sighash::whole, sighash::all}));
-    const auto digest = digests_.taproot(number_, type, leaf);
-    if (!digest)
-        return unknown;
-    if (!secp256k1::verify_schnorr(base::to_array<64>(signature), *digest, base::to_array<32>(key)))
-        return another;
+    for (const auto signature : signatures) {
+        // The type is left out when it is the usual one.
+        const bool has_type = signature.size() == 65 && signature.back() != sighash::whole;
+        if (signature.size() != 64 && !has_type)
+            return malformed;
+        const auto type = has_type ? signature.back() : sighash::whole;
+        TRY(check_type(type, {sighash::whole, sighash::all}));
+        const auto digest = digests_.taproot(number_, type, leaf);
+        if (!digest)
+            return unknown;
+        const auto made_it = [&](ByteView key) {
+            return secp256k1::verify_schnorr(base::to_array<64>(signature), *digest, base::to_array<32>(key));
+        };
+        if (std::ranges::none_of(keys, made_it))
+            return another;
+    }
     return {};
 }
 
 Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView signature) const
 {
     const auto spent = digests_.spent(number_)->script;
-    for (const auto& [key, value] : fields_) {
-        if (key.front() != input::taproot_leaf_script || value.empty())
+    if (key_and_leaf.size() != 64 || !is_taproot(spent))
+        return stranger;
+    const auto key = key_and_leaf.first(32);
+    const auto leaf = base::to_array<32>(key_and_leaf.last(32));
+    for (const auto& [control, value] : fields_) {
+        if (control.front() != input::taproot_leaf_script || value.empty())
             continue;
-        const auto leaf_script = value.first(value.size() - 1);
-        const auto leaf = leaf_hash(value.back(), leaf_script);
-        if (key_and_leaf.size() == 64 && base::equal(key_and_leaf.last(32), leaf) && is_taproot(spent) &&
-            allows(spent.subspan(2), key.subspan(1), leaf) && script::has_push(leaf_script, key_and_leaf.first(32)))
-            return check_schnorr(key_and_leaf.first(32), signature, leaf);
+        const auto script = value.first(value.size() - 1);
+        if (leaf_hash(value.back(), script) == leaf && allows(spent.subspan(2), control.subspan(1), leaf) &&
+            script::has_push(script, key))
+            return check_schnorr({signature}, {key}, leaf);
     }
     return stranger;
 }
@@ -216,32 +221,33 @@ Checked<void> InputSignatures::check_final(const Map& answer) const
     if (is_taproot(spent->script))
         return items.size() == 1 ? check_key_path(items.front()) : check_final_script_path(std::move(items));
 
-    const auto spend = spending(fields_, spent->script);
-    const auto script = spend ? ByteView(spend->script) : ByteView();
-    for (const auto pushing : {answer.find(input::final_script).value_or(ByteView()), script})
-        std::ranges::copy(script::pushes(pushing), std::back_inserter(items));
-    std::vector<ByteView> signatures;
-    std::ranges::copy_if(items, std::back_inserter(signatures), [](ByteView item) {
-        return !item.empty() && secp256k1::parse_der_signature(item.first(item.size() - 1));
+    const auto pushed = script::pushes(answer.find(input::final_script).value_or(ByteView()));
+    const auto spend = spending(spent->script, last_of(pushed), last_of(items));
+    std::ranges::copy(pushed, std::back_inserter(items));
+    if (spend)
+        std::ranges::copy(script::pushes(spend->script), std::back_inserter(items));
+    const auto keys = of_size(items, {33, 65});
+    std::erase_if(items, [](ByteView item) {
+        return item.empty() || !secp256k1::parse_der_signature(item.first(item.size() - 1));
     });
-    return check_all(signatures, of_size(items, {33, 65}),
-                     [&](ByteView key, ByteView signature) { return check_ecdsa(key, signature); });
+    return are_checkable(items, keys) ? check_ecdsa(items, keys, spend) : nothing;
 }
 
 // The last two items are the script and the proof that the output allows it.
-Checked<void> InputSignatures::check_final_script_path(std::vector<ByteView> items) const
+Checked<void> InputSignatures::check_final_script_path(Views items) const
 {
     if (items.size() < 2 || items.back().empty())
         return nothing;
-    const auto leaf_script = items[items.size() - 2];
-    const auto leaf = leaf_hash(items.back().front() & 0xfe, leaf_script);
+    const auto control = items.back(), script = items[items.size() - 2];
+    const auto leaf = leaf_hash(control.front() & 0xfe, script);
     items.resize(items.size() - 2);
-    return check_all(of_size(items, {64, 65}), of_size(script::pushes(leaf_script), {32}),
-                     [&](ByteView key, ByteView signature) {
-                         auto key_and_leaf = base::copy(key);
-                         base::append(key_and_leaf, leaf);
-                         return check_script_path(key_and_leaf, signature);
-                     });
+    const auto signatures = of_size(items, {64, 65});
+    const auto keys = of_size(script::pushes(script), {32});
+    if (!are_checkable(signatures, keys))
+        return nothing;
+    if (!allows(digests_.spent(number_)->script.subspan(2), control, leaf))
+        return stranger;
+    return check_schnorr(signatures, keys, leaf);
 }
 
 } // namespace keldo_cli::payload::psbt
