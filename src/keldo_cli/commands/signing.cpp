@@ -68,7 +68,9 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
                        text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
     keldo_wire::entropy::OsEntropy entropy;
     auto answer = coordinator::sign(key, phone.pin(), std::move(request), *link, entropy);
-    if (!answer && answer.error().as<error::Refused>() == nullptr)
+    const bool has_answered =
+        answer || answer.error().as<error::Refused>() != nullptr || answer.error().as<error::Protocol>() != nullptr;
+    if (!has_answered)
         notice("No signature arrived here.\n");
     return TRY(std::move(answer));
 }
