@@ -44,7 +44,7 @@ TEST(Signature, VerifiesInThePublicExampleOfEveryStandard)
         const auto* verified = std::get_if<quorvant_intents::verify::Verified>(&extracted.signature);
         ASSERT_TRUE(verified) << payload;
         if (payload.contains("public_key"))
-            EXPECT_EQ(verified->signer.text(), payload.at("public_key"));
+            EXPECT_EQ(verified->signer.text(), payload.at("public_key").get<std::string>());
         else
             EXPECT_EQ(signer(extracted), "0x0551f7c9a91ee579c9e40444ffc490001c323108");
         EXPECT_FALSE(extracted.payload);
