@@ -293,6 +293,9 @@ TEST_F(ProposalsTest, MoveAsideWhatIsFinishedOrBroken)
     const auto listed = store.list_report().value();
     EXPECT_EQ(listed.proposals.size(), 4);
     ASSERT_EQ(listed.skipped.size(), 2);
+    const auto written = std::filesystem::last_write_time(path(".list-cache.json"));
+    ASSERT_TRUE(store.list_report());
+    EXPECT_EQ(std::filesystem::last_write_time(path(".list-cache.json")), written) << "nothing changed";
 
     {
         const base::Descriptor held = files::open_private(path(busy, "lock")).value();

@@ -29,7 +29,6 @@ struct CacheEntry {
     std::vector<FileStamp> stamp;
     Proposal proposal;
 
-    bool operator==(const CacheEntry&) const = default;
     static const json::Record record;
 };
 
@@ -131,30 +130,34 @@ Outcome<Listing> Store::list_all() const
         names = newest(std::move(names), root_.path());
     }
 
-    const auto known = read_cache(root_);
-    const auto read_entry = [&](const std::string& name) -> Outcome<CacheEntry> {
+    auto known = read_cache(root_);
+    Cache seen;
+    bool changed = false;
+    const auto see = [&](const std::string& name) -> Outcome<void> {
         if (!identifier::is_id(name))
             return std::unexpected(Failure("not a proposal ID"));
         TRY(root_.within(name).check());
-        CacheEntry entry{stamp(root_.path() / name), {}};
-        const auto cached = known.find(name);
-        if (cached != known.end() && cached->second.stamp == entry.stamp)
-            return cached->second;
-        entry.proposal = TRY(load(name, Results::Leave)).proposal;
-        return entry;
-    };
-    Cache seen;
-    for (const auto& name : names) {
-        auto entry = read_entry(name);
-        if (entry) {
-            listing.proposals.push_back(entry->proposal);
-            seen.emplace_hint(seen.end(), name, *std::move(entry));
-        } else if (root_.has(name).value_or(true)) { // else it was archived just now
-            listing.skipped.push_back({name, entry.error().line()});
+        auto stamp = proposals::stamp(root_.path() / name);
+        auto cached = known.extract(name);
+        if (cached && cached.mapped().stamp == stamp) {
+            seen.insert(seen.end(), std::move(cached));
+            return {};
         }
+        changed = changed || cached;
+        auto proposal = TRY(load(name, Results::Leave)).proposal;
+        changed = true;
+        seen.emplace_hint(seen.end(), name, CacheEntry{std::move(stamp), std::move(proposal)});
+        return {};
+    };
+    for (const auto& name : names) {
+        const auto outcome = see(name);
+        if (!outcome && root_.has(name).value_or(true)) // else it was archived just now
+            listing.skipped.push_back({name, outcome.error().line()});
     }
-    if (seen != known)
+    if (changed || !known.empty())
         write_cache(root_, seen);
+    for (auto& entry : seen | std::views::values)
+        listing.proposals.push_back(std::move(entry.proposal));
     std::ranges::sort(listing.proposals, [](const Proposal& a, const Proposal& b) {
         return std::tie(b.created_at, a.id) < std::tie(a.created_at, b.id);
     });
