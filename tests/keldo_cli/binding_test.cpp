@@ -3,6 +3,8 @@
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/psbt.h"
+#include "keldo_wire/urtypes/solana.h"
+#include "keldo_wire/urtypes/sui.h"
 #include "keldo_wire/urtypes/zcash.h"
 #include "tests/support.h"
 
@@ -64,11 +66,15 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         {"Ethereum, typed data", "-17", "-x8", "malformed payload: message.change does not fit int256"},
         {"Solana", "nobody", "no body", "signature does not verify"},
         {"Solana", "\xf0\x36\x27\x62", "\xf0\x36\x27\x63", "signature does not verify"},
+        {"NEAR, two transactions", "alice", "alicf", "signature does not verify"},
+        {"NEAR, two transactions", "\x55\x10\xe2\xb4", "\x55\x10\xe2\xb5", "signature does not verify"},
         {"NEAR, a message", "hello", "help!", "signature does not verify"},
         {"Sui", "nobody", "no body", "signature does not verify"},
         {"Sui", "\x5e\x93\xa7\x36", "\x5e\x93\xa7\x37", "Sui signer mismatch"},
         {"Sui, P-256", "nobody", "no body", "signature does not verify"},
         {"Sui, P-256", "\x0c\x0f\x9f\x53", "\x0c\x0f\x9f\x54", "Sui signer mismatch"},
+        {"Tron", "nobody", "no body", "Tron signer mismatch"},
+        {"Tron", "\x41\xc8\x59\x91", "\x41\xc8\x59\x92", "Tron signer mismatch"},
         {"Cosmos", "nobody", "no body", "signature does not verify"},
         {"Cosmos", "cosmos19rl", "cosmos19rr", "Cosmos signer mismatch"},
     };
@@ -80,6 +86,23 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         EXPECT_EQ(refusal(check_response(with(request, piece, other), answer)), "protocol: " + std::string(text))
             << name << ": " << piece;
     }
+}
+
+TEST(Binding, ThrowsNoSignatureAwayForANameThatIsNoAddress)
+{
+    const auto all = exchanges();
+    auto solana = *std::ranges::find(all, "Solana", &Exchange::name);
+    auto to_solana = keldo_wire::urtypes::SolSignRequest::from_cbor(solana.request.body).value();
+    to_solana.address = base::Bytes(3);
+    solana.request.body = to_solana.to_cbor();
+    EXPECT_EQ(refusal(check_response(solana.request, solana.answer)), "");
+
+    auto sui = *std::ranges::find(all, "Sui", &Exchange::name);
+    auto to_sui = keldo_wire::urtypes::SuiSignRequest::from_cbor(sui.request.body).value();
+    to_sui.addresses = {base::Bytes(3)};
+    sui.request.body = to_sui.to_cbor();
+    EXPECT_EQ(refusal(check_response(sui.request, sui.answer)), "");
+    EXPECT_EQ(refusal(check_qr_request(sui.request)), "protocol: Sui QR signing requires one original signer address");
 }
 
 // The number that names the chain doesn't fit the signature's last byte any more.

@@ -126,6 +126,14 @@ TEST_F(HyperCoreStore, CreatesAnActionOnce)
     EXPECT_EQ(refusal(store.create(later, "Late", exchange)), "HyperCore protocol expiry passed");
 }
 
+// Whether killed writers left anything behind.
+bool has_left_overs(const std::filesystem::path& folder)
+{
+    const std::filesystem::recursive_directory_iterator entries(folder);
+    return std::ranges::any_of(begin(entries), end(entries),
+                               [](const auto& entry) { return entry.path().filename().string().starts_with('.'); });
+}
+
 TEST_F(HyperCoreStore, HoldsNoHalfProposalWhereverItsCreationIsKilled)
 {
     auto asked = request(Role::Member, parsed(order_text));
@@ -136,8 +144,7 @@ TEST_F(HyperCoreStore, HoldsNoHalfProposalWhereverItsCreationIsKilled)
                                 EXPECT_EQ(valid(store.list()).proposals.size(), before + (again ? 1 : 0));
                                 asked.nonce++;
                             });
-    for (const auto& entry : std::filesystem::directory_iterator(root / "proposals"))
-        EXPECT_FALSE(entry.path().filename().string().starts_with('.')) << "what killed creations left behind";
+    EXPECT_FALSE(has_left_overs(root));
 }
 
 TEST_F(HyperCoreStore, KeepsASignatureWhateverHappensAround)
@@ -253,6 +260,7 @@ TEST_F(HyperCoreStore, NeverPostsTwiceWhereverItIsKilled)
         const auto after = test::content(posts);
         EXPECT_LE(after.size(), 5) << "posted twice when killed at stop " << stop;
         EXPECT_TRUE(store.show(proposal.id));
+        EXPECT_FALSE(has_left_overs(root / "proposals"));
         ++(after.empty() ? lost : before.empty() ? posted_after : posted_before);
         reset();
     }

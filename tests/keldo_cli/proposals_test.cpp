@@ -177,6 +177,8 @@ TEST_F(ProposalsTest, SignExactlyWhatWasApprovedAndOnce)
     EXPECT_EQ(answered.proposal, store.show(id).value());
     EXPECT_EQ(answered.proposal.status, Status::Signed);
     EXPECT_EQ(answered.proposal.result->body_hex, base::hex(solana.response.body));
+    edit(path(id, "terminal/result.json"), "signature[0]: ", "signature[0]: 00"); // people copy what they are shown
+    EXPECT_EQ(answered.proposal, store.show(id).value());
     const auto exchange = store.signed_exchange(id).value();
     EXPECT_EQ(exchange.request.body, solana.request.body);
     EXPECT_EQ(exchange.response.body, solana.response.body);

@@ -108,7 +108,11 @@ Outcome<base::Descriptor> Store::create_and_lock() const
     TRY(proposals_.create());
     TRY(identities_.create());
     TRY(observations_.create());
-    return root_.make_lock("coordination.lock", busy);
+    auto lock = TRY(root_.make_lock("coordination.lock", busy));
+    proposals_.sweep();
+    identities_.sweep();
+    observations_.sweep();
+    return lock;
 }
 
 Outcome<Observation> Store::discover(Network network, const std::string& address, NetworkClient& client) const
@@ -142,7 +146,6 @@ Outcome<Proposal> Store::create(const Request& request, const std::string& title
     TRY(check_expiry(request));
 
     const auto lock = TRY(create_and_lock());
-    proposals_.sweep();
     for (const auto& identity : TRY(native_identities(request)))
         if (TRY(identities_.has(identity + ".json")))
             return refuse("this native HyperCore action already has a proposal or durable reservation; do not clone or "

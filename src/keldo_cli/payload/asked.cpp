@@ -96,11 +96,11 @@ Asked asked(urtypes::EthSignRequest&& request)
 Asked asked(urtypes::SolSignRequest&& request)
 {
     Asked out{.request_id = request.request_id};
-    if (!request.address || request.address->size() != 32)
-        out.unbound = "Solana QR signing requires an original signer public key";
     auto& message = out.messages.emplace_back(std::move(request.sign_data));
-    if (request.address)
+    if (request.address && request.address->size() == 32)
         message.signers.push_back(*std::move(request.address));
+    else
+        out.unbound = "Solana QR signing requires an original signer public key";
     return out;
 }
 
@@ -127,6 +127,7 @@ Asked asked(urtypes::SuiSignRequest&& request)
         out.unbound = "Sui QR signing requires one original signer address";
     else if (!base::text_of(request.sign_data).starts_with(base::text_of(transaction_intent)))
         out.unbound = "unsupported Sui intent";
+    std::erase_if(message.signers, [](const base::Bytes& signer) { return signer.size() != 32; });
     return out;
 }
 
@@ -134,7 +135,8 @@ Asked asked(urtypes::TronSignRequest&& request)
 {
     Asked out{.request_id = request.request_id};
     auto& message = out.messages.emplace_back(base::copy(base::sha256(request.sign_data)));
-    if (request.address && request.data_type == 1) // what the others have signed is the phone's own matter
+    const auto size = request.address ? request.address->size() : 0;
+    if ((size == 20 || size == 21) && request.data_type == 1) // what the others sign is the phone's own matter
         message.signers.push_back(*std::move(request.address));
     return out;
 }

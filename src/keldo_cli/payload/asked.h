@@ -17,7 +17,8 @@
 namespace keldo_cli::payload
 {
 
-// What one signature is over, and who may make it. Nobody is named where any account may.
+// What one signature is over, and who may make it. Nobody is named where any account may; what can't be an address
+// names nobody either, because phones may pass over it.
 struct Message {
     base::Bytes bytes;
     std::vector<base::Bytes> signers = {};

@@ -78,25 +78,6 @@ Outcome<UrMessage> response_of(const ProposalResult& result, std::string_view ba
     return UrMessage{type, *std::move(body)};
 }
 
-std::optional<std::string> raw_hex(const payload::Description& description)
-{
-    return description.raw ? std::optional(base::hex(*description.raw)) : std::nullopt;
-}
-
-Outcome<ProposalResult> read_result(const Folder& terminal, const UrMessage& request)
-{
-    const auto json = TRY(terminal.read("result.json", max_result));
-    auto result = TRY(ProposalResult::from_json(base::text_of(json)));
-    if (result.body_hex.size() > max_document_hex || result.description.size() > max_description ||
-        (result.raw_hex && result.raw_hex->size() > max_document_hex))
-        return refuse("oversize stored signer result");
-    const auto response = TRY(response_of(result, "invalid stored response hex"));
-    TRY(payload::check_response(request, response));
-    if (raw_hex(TRY(payload::describe(response))) != result.raw_hex)
-        return refuse("stored raw response mismatch");
-    return result;
-}
-
 // Cuts between characters.
 std::string shortened(std::string text)
 {
@@ -117,9 +98,26 @@ Outcome<ProposalResult> result_of(const UrMessage& response)
     ProposalResult result;
     result.ur_type = response.type.as_str();
     result.body_hex = base::hex(response.body);
-    result.raw_hex = raw_hex(description);
+    if (description.raw)
+        result.raw_hex = base::hex(*description.raw);
     result.description = shortened(std::move(description.text));
     return result;
+}
+
+Outcome<ProposalResult> read_result(const Folder& terminal, const UrMessage& request)
+{
+    const auto json = TRY(terminal.read("result.json", max_result));
+    const auto result = TRY(ProposalResult::from_json(base::text_of(json)));
+    if (result.body_hex.size() > max_document_hex || result.description.size() > max_description ||
+        (result.raw_hex && result.raw_hex->size() > max_document_hex))
+        return refuse("oversize stored signer result");
+    const auto response = TRY(response_of(result, "invalid stored response hex"));
+    TRY(payload::check_response(request, response));
+    // Nothing vouches for the stored description, from which people copy signatures and transactions.
+    auto shown = TRY(result_of(response));
+    if (shown.raw_hex != result.raw_hex)
+        return refuse("stored raw response mismatch");
+    return shown;
 }
 
 Outcome<void> check_size(const UrMessage& response)

@@ -135,4 +135,8 @@ for (const [name, spoil] of Object.entries({
         psbt.updateInput(0, spoil(psbt.getInput(0)), true);
     }, stranger);
 
+// A field whose name is longer than it may be.
+const taproot = rows.find((row) => row.name === "Taproot by key, version 0");
+rows.push({ ...taproot, name: "Taproot by key, misnamed", answer: taproot.answer.replace("011340", "02130040"), refusal: stranger });
+
 writeFileSync("psbt.json", "[\n" + rows.map((row) => JSON.stringify(row)).join(",\n") + "\n]\n");

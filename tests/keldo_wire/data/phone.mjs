@@ -102,13 +102,16 @@ add("Solana", "sol-sign-request",
     record({ 1: id, 2: data, 3: path("m/44'/501'/0'/0'"), 4: solana.publicKeyRaw, 6: 1 }),
     "sol-signature", record({ 1: id, 2: solana.sign(data) }));
 const near = ed25519("m/44'/397'/0'");
-add("NEAR, two transactions", "near-sign-request", record({ 1: id, 2: [data, Buffer.from("x")], 3: path("m/44'/397'/0'") }),
-    "near-signature", record({ 1: id, 2: [near.sign(sha256(data)), near.sign(sha256(Buffer.from("x")))] }));
 const borsh = (text) => {
     const size = Buffer.alloc(4);
     size.writeUInt32LE(Buffer.byteLength(text));
     return join(size, text);
 };
+// A transaction without actions, as the first version has it and as the second one does.
+const nearTransaction = join(borsh("alice.near"), [0], near.publicKeyRaw, Buffer.alloc(8, 1), borsh("bob.near"), Buffer.alloc(36));
+const nearTransactions = [nearTransaction, join([1], nearTransaction, Buffer.alloc(8))];
+add("NEAR, two transactions", "near-sign-request", record({ 1: id, 2: nearTransactions, 3: path("m/44'/397'/0'") }),
+    "near-signature", record({ 1: id, 2: nearTransactions.map((each) => near.sign(sha256(each))) }));
 const nonce = Buffer.alloc(32, 9);
 const nep413 = join([0x9d, 1, 0, 0x80], borsh("hello"), nonce, borsh("intents.near"), [1], borsh("https://a.b"));
 add("NEAR, a message", "keldo-near-nep413-request",
@@ -134,7 +137,8 @@ add("Cosmos", "cosmos-sign-request",
     record({ 1: id, 2: data, 3: 2, 4: [path("m/44'/118'/0'/0/0")], 5: ["cosmos19rl4cm2hmr8afy4kldpxz3fka4jguq0auqdal4"] }),
     "cosmos-signature", record({ 1: id, 2: secp256k1.sign(data, cosmos.privateKey), 3: cosmos.publicKey }));
 const tronKey = HDKey.fromMasterSeed(seed).derive("m/44'/195'/0'/0/0").privateKey;
-add("Tron", "tron-sign-request", record({ 1: id, 2: data, 3: 1, 4: path("m/44'/195'/0'/0/0") }),
+const tronAddress = Buffer.from(tron.crypto.getAddressFromPriKey([...tronKey]));
+add("Tron", "tron-sign-request", record({ 1: id, 2: data, 3: 1, 4: path("m/44'/195'/0'/0/0"), 5: tronAddress }),
     "tron-signature", record({ 1: id, 2: unhex(tron.crypto.ECKeySign([...sha256(data)], [...tronKey])) }));
 
 // Bitcoin: one input of each kind, and one that isn't the phone's.

@@ -102,6 +102,7 @@ Outcome<Held> Held::open(const Folder& root, const std::string& id, std::chrono:
     TRY(proposals.check());
     auto folder = proposals.within(id);
     auto lock = TRY(folder.lock("lock", "HyperCore proposal is busy"));
+    folder.sweep();
     Held proposal(std::move(store_lock), std::move(lock), std::move(folder), root);
     TRY(proposal.load(root, id));
     return proposal;

@@ -28,6 +28,12 @@ Outcome<void> Observations::create() const
     return imported_.create();
 }
 
+void Observations::sweep() const
+{
+    latest_.sweep();
+    imported_.sweep();
+}
+
 Outcome<ObservationRecord> Observations::observe(Network network, const std::string& address,
                                                  NetworkClient& client) const
 {

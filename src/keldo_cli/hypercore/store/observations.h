@@ -24,6 +24,7 @@ public:
     }
 
     Outcome<void> create() const;
+    void sweep() const;
 
     // Asks the exchange, and counts a new generation when the answer differs from the last one.
     Outcome<ObservationRecord> observe(Network network, const std::string& address, NetworkClient& client) const;

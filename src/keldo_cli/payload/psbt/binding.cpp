@@ -74,7 +74,7 @@ Checked<void> check_kept_signatures(const Map& asked, const Map& returned)
 // Whether one field of an input may be in only one of the two documents.
 bool may_differ(const Map& asked, const Map& returned, ByteView key)
 {
-    const bool final_field = key.front() == input::final_script || key.front() == input::final_witness;
+    const bool final_field = key.size() == 1 && (key[0] == input::final_script || key[0] == input::final_witness);
     if (returned.find(key))
         return signature_field(key) != nullptr || (final_field && finalises(asked, returned));
     return finalises(asked, returned) && goes_when_final(key);

@@ -124,7 +124,7 @@ Checked<void> InputSignatures::check(ByteView key, ByteView signature) const
                            spending(digests_.spent(number_)->script, fields_.find(input::redeem_script),
                                     fields_.find(input::witness_script)));
     case input::taproot_key_signature:
-        return check_key_path(signature);
+        return key.size() == 1 ? check_key_path(signature) : stranger;
     default:
         return check_script_path(key.subspan(1), signature);
     }
