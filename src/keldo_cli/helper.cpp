@@ -89,7 +89,7 @@ IoResult<void> HelperStream::check_end()
 {
     if (heard_ || !program_.input)
         return {};
-    const auto status = TRY(program_.child.wait());
+    const auto status = TRY(program_.child.end()); // its output ends as it exits, so this cuts nothing short
     if (status > 0)
         return fail(EIO, "the desktop companion ended before it reached Keldo; it says why above");
     return {};
@@ -141,7 +141,7 @@ IoResult<void> HelperStream::shutdown_write()
 void HelperStream::stop()
 {
     program_.input.close();
-    program_.child.end();
+    (void)program_.child.end();
 }
 
 } // namespace keldo_cli::helper

@@ -78,12 +78,12 @@ private:
 
 } // namespace
 
-void Child::end()
+IoResult<int> Child::end()
 {
     if (id_ == 0)
-        return;
+        return 0;
     ::kill(id_, SIGKILL); // means nothing to one that has exited
-    (void)wait();
+    return wait();
 }
 
 IoResult<int> Child::wait()

@@ -21,9 +21,10 @@ class Child
 public:
     explicit Child(pid_t id) : id_(id) {}
     Child(Child&& other) noexcept : id_(std::exchange(other.id_, 0)) {}
-    ~Child() { end(); }
+    ~Child() { (void)end(); }
 
-    void end();
+    // Kills it unless it has exited by itself, and returns the same as `wait`; 0 when there is nothing to end.
+    IoResult<int> end();
 
     // Lets it run to its end, and returns its exit status, or minus the signal that ended it.
     IoResult<int> wait();

@@ -73,6 +73,9 @@ private:
                                         "chromium",
                                         "--headless=new",
                                         "--remote-debugging-pipe",
+                                        "--disable-background-networking",
+                                        "--disable-component-update",
+                                        "--no-first-run",
                                         "--user-data-dir=" + profile,
                                         "--disable-features=DisableLoadExtensionCommandLineSwitch",
                                         "--load-extension=" + extension};
@@ -151,7 +154,9 @@ TEST(Browser, IsToldOfTheHostAndForgetsIt)
         {"{01234567-89ab-cdef-0123-456789abcdef}", ".mozilla/native-messaging-hosts/", {"/manifest.json", "{}"}},
     };
     for (const auto& [id, manifest, caller] : cases) {
-        ASSERT_EQ(install({"org.keldo", id}, home).status, 0) << id;
+        for (const auto* const name : {"org.keldo", "org.keldo.old"})
+            ASSERT_EQ(install({name, id}, home).status, 0) << id;
+        EXPECT_EQ(install({"--remove", "org.keldo.old"}, home).status, 0);
         const auto told = Value::parse(test::content(folder / (manifest + "org.keldo.json")));
         const std::string launcher = told["path"];
         EXPECT_EQ(test::run(launcher, caller, info, home).status, 0);

@@ -65,6 +65,11 @@ TEST(Helper, ReadsWhatAChildLeftBehindThenTheEnd)
     EXPECT_EQ(read(stream), "c");
     EXPECT_EQ(read(stream), "");
     EXPECT_EQ(read(stream), "native helper reader unavailable");
+
+    auto mute = start("exec >&-; exec sleep 100");
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_EQ(read(mute), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - before, 50s) << "waited for a child that has no more to say";
 }
 
 TEST(Helper, TellsWhyAWriteFails)

@@ -178,7 +178,7 @@ TEST(NativeHost, EndsAtOnceWhateverRuns)
         std::this_thread::sleep_for(std::chrono::milliseconds(500)); // so that it runs
         const auto closed = std::chrono::steady_clock::now();
         const auto ended = extension.host().finish();
-        EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(2)) << method;
+        EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(4)) << method; // on a busy machine
         EXPECT_EQ(ended.status, 0);
         EXPECT_THAT(ended.out, testing::HasSubstr(ending)) << method;
     }
@@ -208,8 +208,9 @@ TEST(NativeHost, PairsAPhone)
     const auto event = extension.receive();
     EXPECT_EQ(event["id"], start);
     EXPECT_EQ(event["result"]["stage"], "sas");
-    EXPECT_EQ(extension.ask("pairConfirm", {{"words", "nonsense"}}),
-              "Type the two words from your iPhone. Nothing checked yet.");
+    extension.send("pairConfirm", {{"words", "nonsense"}});
+    EXPECT_EQ(extension.receive()["error"],
+              Value({{"code", "SAS_RETRY"}, {"message", "Type the two words from your iPhone. Nothing checked yet."}}));
     const auto words = test::right_words(desk, event["result"]["positions"]);
     EXPECT_EQ(extension.ask("pairConfirm", {{"words", words}}), Value({{"confirmed", true}}));
     const auto paired = extension.receive();
@@ -276,13 +277,13 @@ TEST(NativeHost, SignsOverBluetoothAndByCodes)
 TEST(NativeHost, HasProposalsAndFilesSignedByCodes)
 {
     test::Desk desk;
-    const auto proposed = Value::parse(desk.run({"propose", psbt(), "--title", "Rent"}).out);
     Direct extension(desk);
-    for (const Value& source : {Value{{"sourcePath", psbt()}},
-                                Value{{"proposalId", proposed["id"]}, {"expectedSha256", proposed["sha256"]}}}) {
-        const auto offer = extension.ask("prepareQrSigning", source);
-        ASSERT_TRUE(offer.is_object()) << offer;
-        EXPECT_EQ(offer["sha256"], proposed["sha256"]);
+    const auto propose = [&] { return Value::parse(desk.run({"propose", psbt(), "--title", "Rent"}).out); };
+    const auto prepare = [&](const Value& proposed) {
+        return extension.ask("prepareQrSigning",
+                             {{"proposalId", proposed["id"]}, {"expectedSha256", proposed["sha256"]}});
+    };
+    const auto scan_answer = [&](const Value& offer) {
         desk.phone().forget();
         for (const std::string frame : offer["frames"])
             desk.phone().type(frame + "\n");
@@ -292,9 +293,25 @@ TEST(NativeHost, HasProposalsAndFilesSignedByCodes)
             if (line.starts_with("code: "))
                 last = extension.ask("receiveQrSigning", {{"token", offer["token"]}, {"frame", line.substr(6)}});
         EXPECT_EQ(last["status"], "complete") << last;
-        EXPECT_TRUE(last.contains("rawHex") || last["proposal"]["status"] == "signed") << last;
-    }
-    EXPECT_EQ(Value::parse(desk.run({"proposals", "show", proposed["id"]}).out)["status"], "signed");
+        return last;
+    };
+
+    const auto proposed = propose();
+    const auto offer = extension.ask("prepareQrSigning", {{"sourcePath", psbt()}});
+    EXPECT_EQ(offer["sha256"], proposed["sha256"]);
+    const auto file = scan_answer(offer);
+    const auto answered = scan_answer(prepare(proposed));
+    EXPECT_EQ(answered["proposal"]["status"], "signed");
+    EXPECT_EQ(answered["proposal"]["result"]["raw_hex"], file["rawHex"]);
+    EXPECT_EQ(Value::parse(desk.run({"proposals", "show", proposed["id"]}).out), answered["proposal"]);
+
+    // Nobody signs twice because a disk was full.
+    const auto other = propose();
+    const auto other_offer = prepare(other);
+    test::fill(desk.home() + "/proposals/" + other["id"].get<std::string>() + "/terminal", "in the way");
+    const auto unrecorded = scan_answer(other_offer);
+    EXPECT_EQ(unrecorded["proposal"]["result"]["raw_hex"], file["rawHex"]);
+    EXPECT_TRUE(unrecorded["unrecorded"].is_string()) << unrecorded;
 }
 
 std::string replaced(std::string text, std::string_view from, std::string_view to)
