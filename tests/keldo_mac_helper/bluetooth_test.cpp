@@ -130,7 +130,7 @@ TEST_F(Bluetooth, RelaysLargeMessagesAtALowCost)
     std::printf("4 MiB each way: %.0f ms in the program, %.0f ms in the system, %ld MiB of memory at most\n",
                 milliseconds(before.ru_utime, after.ru_utime), milliseconds(before.ru_stime, after.ru_stime),
                 after.ru_maxrss >> 10);
-#ifndef __SANITIZE_ADDRESS__
+#ifndef KELDO_SANITIZED
     constexpr long program = 8 << 10;
     EXPECT_LT(after.ru_maxrss, program + static_cast<long>(2 * keldo_mac_helper::transportQueueLimit >> 10));
 #endif
