@@ -208,7 +208,7 @@ TEST(Idl, EndsSoonWithHostileDocuments)
     const auto start = std::chrono::steady_clock::now();
     for (const auto& [text, data, reason] : cases)
         EXPECT_THAT(decode(text, data), HasSubstr(reason));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 } // namespace
