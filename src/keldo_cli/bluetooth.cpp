@@ -4,6 +4,8 @@
 
 #include <cerrno>
 
+#include <fmt/format.h>
+
 namespace keldo_cli::transport
 {
 
@@ -15,7 +17,9 @@ Result<void> BleCentral::check()
     base::ByteArray<1> nothing;
     const auto read = stream.read(nothing);
     if (!read && read.error().number != ETIMEDOUT)
-        return std::unexpected(read.error());
+        return std::unexpected(error::Config{fmt::format("{}. Bluetooth needs an adapter that is switched on, and on "
+                                                         "Linux the service of the package bluez",
+                                                         read.error().text)});
     return {};
 }
 

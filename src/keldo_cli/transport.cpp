@@ -115,12 +115,8 @@ using Addresses = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
 
 IoResult<Addresses> resolve(std::string_view address)
 {
+    TRY(check_address(address));
     const auto colon = address.rfind(':');
-    if (colon == std::string_view::npos)
-        return std::unexpected(Io{EINVAL, "the address has no port (write HOST:PORT)"});
-    const auto port = base::u128_from_decimal(address.substr(colon + 1));
-    if (!port || *port == 0 || *port > 65535)
-        return std::unexpected(Io{EINVAL, "the port must be a number from 1 to 65535"});
     auto host = address.substr(0, colon);
     if (host.starts_with('[') && host.ends_with(']'))
         host = host.substr(1, host.size() - 2);
@@ -136,6 +132,17 @@ IoResult<Addresses> resolve(std::string_view address)
 }
 
 } // namespace
+
+IoResult<void> check_address(std::string_view address)
+{
+    const auto colon = address.rfind(':');
+    if (colon == std::string_view::npos)
+        return std::unexpected(Io{EINVAL, "the address has no port (write HOST:PORT)"});
+    const auto port = base::u128_from_decimal(address.substr(colon + 1));
+    if (!port || *port == 0 || *port > 65535)
+        return std::unexpected(Io{EINVAL, "the port must be a number from 1 to 65535"});
+    return {};
+}
 
 Result<void> Framed::send(base::ByteView message)
 {

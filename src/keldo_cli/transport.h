@@ -67,6 +67,9 @@ private:
     base::Bytes buffer_ = base::Bytes(65536);
 };
 
+// Whether a text can be an address of the form HOST:PORT.
+IoResult<void> check_address(std::string_view address);
+
 // Connects to HOST:PORT, with an IPv6 address in brackets. The limit holds for connecting, for each message sent, and
 // for each wait for an answer.
 Result<std::unique_ptr<Transport>> tcp_connect(const std::string& address, std::chrono::seconds limit);
