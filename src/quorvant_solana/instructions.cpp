@@ -160,7 +160,7 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, const C
 void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner,
                              std::string_view sender)
 {
-    std::vector<quorvant::AnnotatedPayloadField> fields;
+    Rows fields;
     if (outer.depth > max_depth) {
         fields.push_back(marked(quorvant::Completeness::Undecoded,
                                 create_text_field("Inner Instructions", "<truncated: maximum nested-instruction "

@@ -26,11 +26,11 @@ quorvant::AnnotatedPayloadField create_account_field(std::string_view label, con
                                                      std::size_t position)
 {
     auto field = create_text_field(label, instruction.account(position));
-    const bool is_known = position < instruction.accounts.size() && instruction.accounts[position].address != nullptr;
-    return is_known ? field : marked(Completeness::Partial, std::move(field));
+    const bool has_address = position < instruction.accounts.size() && is_known(&instruction.accounts[position]);
+    return has_address ? field : marked(Completeness::Partial, std::move(field));
 }
 
-void append_accounts(std::vector<quorvant::AnnotatedPayloadField>& rows, const Instruction& instruction)
+void append_accounts(Rows& rows, const Instruction& instruction)
 {
     for (std::size_t i = 0; i < instruction.accounts.size(); ++i)
         rows.push_back(create_account_field(fmt::format("Account {}", i + 1), instruction, i));

@@ -44,11 +44,19 @@ struct Instruction {
     std::string account(std::size_t position) const;
 };
 
+// Whether an account is there and its address known.
+inline bool is_known(const Account* account)
+{
+    return account != nullptr && account->address != nullptr;
+}
+
+using Rows = std::vector<quorvant::AnnotatedPayloadField>;
+
 // A preset's proposal for the head of the payload, used when the transaction does nothing else.
 struct TransactionSummary {
     std::string title;
     std::optional<std::string> subtitle = {};
-    std::vector<quorvant::AnnotatedPayloadField> fields = {};
+    Rows fields = {};
 };
 
 struct ComputeBudget {
@@ -59,8 +67,8 @@ struct ComputeBudget {
 // What a preset says. The core puts it into the frame that all instructions share: "Instruction 3" with these lists.
 struct Shown {
     std::string title;
-    std::vector<quorvant::AnnotatedPayloadField> condensed = {};
-    std::vector<quorvant::AnnotatedPayloadField> expanded = {};
+    Rows condensed = {};
+    Rows expanded = {};
     std::string subtitle = {};
     std::optional<std::string> fallback_text = {}; // in place of the program's id and the data
     bool is_undecoded = false;                     // set by `undecoded`
@@ -80,7 +88,7 @@ quorvant::AnnotatedPayloadField create_account_field(std::string_view label, con
                                                      std::size_t position);
 
 // A row for each account of an instruction that doesn't say what they are for: "Account 1".
-void append_accounts(std::vector<quorvant::AnnotatedPayloadField>& rows, const Instruction& instruction);
+void append_accounts(Rows& rows, const Instruction& instruction);
 
 // Shows any instruction with the preset of its program.
 Shown show(const Instruction& instruction);

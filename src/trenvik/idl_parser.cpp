@@ -251,16 +251,6 @@ IdlResult<base::json::Boxed> parse_data_into_args(base::ByteView data, const Idl
     return *std::move(args);
 }
 
-IdlResult<DecodedInstruction> decode_instruction(base::ByteView data, const Idl& idl)
-{
-    const auto* instruction = TRY(find_instruction_by_discriminator_ref(data, idl));
-    auto args = parse_data_into_args(data, *instruction, idl);
-    if (!args)
-        return refuse(
-            fmt::format("failed to parse instruction data for instruction '{}': {}", instruction->name, args.error()));
-    return DecodedInstruction{instruction, *std::move(args)};
-}
-
 IdlResult<std::map<std::string, std::string>> create_accounts_map(std::span<const AccountAddress> accounts,
                                                                   const IdlInstruction& instruction)
 {

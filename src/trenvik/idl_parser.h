@@ -18,13 +18,6 @@ IdlResult<const IdlInstruction*> find_instruction_by_discriminator_ref(base::Byt
 IdlResult<base::json::Boxed> parse_data_into_args(base::ByteView data, const IdlInstruction& instruction,
                                                   const Idl& idl);
 
-// An instruction that has been found and read, both at once.
-struct DecodedInstruction {
-    const IdlInstruction* instruction;
-    base::json::Boxed args;
-};
-IdlResult<DecodedInstruction> decode_instruction(base::ByteView data, const Idl& idl);
-
 // The addresses by the names of the accounts. Accounts beyond those that have names are left out.
 IdlResult<std::map<std::string, std::string>> create_accounts_map(std::span<const AccountAddress> accounts,
                                                                   const IdlInstruction& instruction);

@@ -27,8 +27,12 @@ void decode(base::ByteView input)
         std::abort();
     if (end == static_cast<std::ptrdiff_t>(input.size()))
         return;
-    const auto decoded = decode_instruction(input.subspan(static_cast<std::size_t>(end) + 1), *idl);
-    if (decoded && quorvant_solana::format_arg_value(*decoded->args).size() > 1'000'000 + 100 * input.size())
+    const auto data = input.subspan(static_cast<std::size_t>(end) + 1);
+    const auto instruction = find_instruction_by_discriminator_ref(data, *idl);
+    if (!instruction)
+        return;
+    const auto args = parse_data_into_args(data, **instruction, *idl);
+    if (args && quorvant_solana::format_arg_value(**args).size() > 1'000'000 + 100 * input.size())
         std::abort();
 }
 

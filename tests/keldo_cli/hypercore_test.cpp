@@ -2,7 +2,7 @@
 #include "keldo_cli/hypercore/operation.h"
 #include "keldo_wire/qr.h"
 #include "keldo_wire/urtypes/fields.h"
-#include "tests/keldo_cli/desk.h"
+#include "tests/keldo_cli/extension.h"
 #include "tests/keldo_cli/hypercore.h"
 
 #include <sstream>
@@ -163,6 +163,18 @@ TEST_F(HyperCoreCommand, LeavesAnActionUncertainWhenItIsKilledWhilePosting)
     EXPECT_EQ(run(submit).status, 1);
     EXPECT_EQ(result({{"op", "show"}, {"id", submit.at("id")}}).at("status"), "uncertain");
     EXPECT_EQ(posts().size(), 1);
+}
+
+TEST_F(HyperCoreCommand, LearnsWhatBecameOfAnActionThoughTheBrowserHasGone)
+{
+    answer_to("exchange", "refuse late");
+    const auto submit = submission();
+    Program host("keldo-cli", {"native-host", "--home", folder / "home"}, environment);
+    host.type(test::framed(Value{{"v", 1}, {"id", "1"}, {"method", "hypercore"}, {"params", submit}}.dump()));
+    while (posts().empty())
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(host.finish().status, 0);
+    EXPECT_EQ(result({{"op", "show"}, {"id", submit.at("id")}}).at("status"), "rejected");
 }
 
 TEST_F(HyperCoreCommand, KeepsAnActionReadyThatCouldNotLeave)

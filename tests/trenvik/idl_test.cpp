@@ -30,8 +30,12 @@ std::string decode(std::string_view text, std::string_view data)
     const auto idl = decode_idl_data(text);
     if (!idl)
         return idl.error();
-    const auto decoded = decode_instruction(test::unhex(data), *idl);
-    return decoded ? (*decoded->args).dump() : decoded.error();
+    const auto bytes = test::unhex(data);
+    const auto instruction = find_instruction_by_discriminator_ref(bytes, *idl);
+    if (!instruction)
+        return instruction.error();
+    const auto args = parse_data_into_args(bytes, **instruction, *idl);
+    return args ? (**args).dump() : args.error();
 }
 
 TEST(Idl, DecodesEveryInstructionOfEveryDocument)
@@ -45,10 +49,10 @@ TEST(Idl, DecodesEveryInstructionOfEveryDocument)
                 test::IdlEncoder encoder(*idl, start);
                 encoder.bytes = *instruction.discriminator;
                 const auto args = encoder.put(instruction.args);
-                const auto decoded = decode_instruction(encoder.bytes, *idl);
-                ASSERT_TRUE(decoded) << file.name << " " << encoder.bytes.size() << ": " << decoded.error();
-                EXPECT_EQ(decoded->instruction->name, instruction.name) << file.name;
-                EXPECT_EQ(*decoded->args, args) << file.name << " " << instruction.name;
+                EXPECT_EQ(find_instruction_by_discriminator_ref(encoder.bytes, *idl), &instruction) << file.name;
+                const auto decoded = parse_data_into_args(encoder.bytes, instruction, *idl);
+                ASSERT_TRUE(decoded) << file.name << " " << instruction.name << ": " << decoded.error();
+                EXPECT_EQ(**decoded, args) << file.name << " " << instruction.name;
             }
         }
     }
@@ -60,7 +64,6 @@ struct Case {
 
 TEST(Idl, ReadsValuesByTheirTypes)
 {
-    const auto prefix = "failed to parse instruction data for instruction 'go': ";
     const auto short_data = "failed to parse IDL argument with error: failed to fill whole buffer";
     const Case cases[] = {
         {"largest u64", R"({"name":"a","type":"u64"})", "", "00ffffffffffffffff", R"({"a":18446744073709551615})"},
@@ -88,11 +91,8 @@ TEST(Idl, ReadsValuesByTheirTypes)
          R"({"name":"E","type":{"kind":"enum","variants":[]}})", "0000",
          "failed to parse IDL argument with error: invalid variant index"},
     };
-    for (const auto& c : cases) {
-        const bool is_read = c.expected.starts_with("{");
-        EXPECT_EQ(decode(document(c.args, c.types), c.data), (is_read ? "" : prefix) + std::string(c.expected))
-            << c.name;
-    }
+    for (const auto& c : cases)
+        EXPECT_EQ(decode(document(c.args, c.types), c.data), c.expected) << c.name;
     EXPECT_EQ(decode(document(""), "0a0b"),
               R"(no matching instruction discriminator found for instruction data: "0a0b")");
 }

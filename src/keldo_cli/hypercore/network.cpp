@@ -59,13 +59,14 @@ std::vector<std::string> transfer_arguments(std::string url)
     };
 }
 
-// Everything that the program writes until it ends. Nothing when that is too much, or when the job is cancelled.
-std::optional<base::Bytes> read_output(const base::Descriptor& pipe)
+// Everything that the program writes until it ends. Nothing when that is too much, or when the job that it may end with
+// is cancelled.
+std::optional<base::Bytes> read_output(const base::Descriptor& pipe, bool ends_with_job)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30); // the program gives up before
     base::Bytes output(max_body + max_status + 1);
     for (std::size_t size = 0; size < output.size();) {
-        if (!process::wait_for(pipe, POLLIN, deadline).value_or(false))
+        if (ends_with_job && !process::wait_for(pipe, POLLIN, deadline).value_or(false))
             return std::nullopt;
         const auto count = ::read(pipe.number(), output.data() + size, output.size() - size);
         if (count < 0)
@@ -179,10 +180,12 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
         return unanswered(written.error().io.text, true);
     program->input.close();
 
-    const auto output = read_output(program->output);
+    // Only its answer tells what became of an action, so one that is under way isn't ended.
+    const bool ends_with_job = path == "info";
+    const auto output = read_output(program->output, ends_with_job);
     if (!output)
-        return unanswered(native_host::cancelled ? "native job cancelled"
-                                                 : "HyperCore HTTP response unavailable or too large");
+        return unanswered(ends_with_job && native_host::cancelled ? "native job cancelled"
+                                                                  : "HyperCore HTTP response unavailable or too large");
     const auto exit_status = program->child.wait();
     if (!exit_status)
         return unanswered(exit_status.error().text);

@@ -1,7 +1,6 @@
 #include "quorvant_solana/presets/described.h"
 
 #include "base/log.h"
-#include "base/result.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/presets/layouts.h"
@@ -70,8 +69,11 @@ std::expected<Described, std::string> describe(const Instruction& instruction, c
     const auto found = trenvik::find_instruction_by_discriminator_ref(instruction.data, idl);
     if (!found)
         return std::unexpected("The program's document has no such instruction");
-    auto args = TRY(trenvik::parse_data_into_args(instruction.data, **found, idl));
-    return Described{&instruction, &program, *found, std::move(args)};
+    auto args = trenvik::parse_data_into_args(instruction.data, **found, idl);
+    if (!args)
+        return std::unexpected(
+            fmt::format("failed to parse instruction data for instruction '{}': {}", (*found)->name, args.error()));
+    return Described{&instruction, &program, *found, *std::move(args)};
 }
 
 Shown show(const Described& described)

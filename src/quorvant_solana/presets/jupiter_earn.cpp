@@ -132,7 +132,6 @@ std::optional<UserAction> read_action(const Described& described)
                       .mints = {described.account("mint"), described.account("f_token_mint")},
                       .recipient = described.account("recipient_token_account"),
                       .recipient_check = Ownership::Unverified};
-    const auto is_known = [](const Account* account) { return account != nullptr && account->address != nullptr; };
     if (!amount || (call->limit != nullptr && !limit) || !std::ranges::all_of(action.mints, is_known) ||
         !is_known(action.recipient))
         return std::nullopt;

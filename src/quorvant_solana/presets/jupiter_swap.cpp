@@ -53,20 +53,18 @@ struct Tokens {
     const Account* mint;
     std::optional<std::uint64_t> amount;
 
-    bool has_address() const { return mint != nullptr && mint->address != nullptr; }
-
     std::string phrase() const
     {
         if (!amount)
             return "all above the token ledger's balance";
-        if (!has_address() || lookup_token(mint->text) != nullptr)
-            return amount_with_unit(has_address() ? mint->text : "", *amount);
+        if (!is_known(mint) || lookup_token(mint->text) != nullptr)
+            return amount_with_unit(is_known(mint) ? mint->text : "", *amount);
         return fmt::format("{} base units of {}", *amount, truncate_address(mint->text));
     }
 
     void append_rows(Rows& rows, std::string_view side, std::string_view amount_label) const
     {
-        const auto* known = has_address() ? lookup_token(mint->text) : nullptr;
+        const auto* known = is_known(mint) ? lookup_token(mint->text) : nullptr;
         const auto info = get_token_info(mint != nullptr ? mint->text : "", amount.value_or(0));
         if (mint != nullptr)
             rows.push_back(create_text_field(fmt::format("{} Token", side), info.symbol));
@@ -74,7 +72,7 @@ struct Tokens {
         const auto unit = known != nullptr ? info.symbol : "base units";
         rows.push_back(marked(said, amount ? *create_amount_field(amount_label, info.amount, unit)
                                            : create_text_field(amount_label, phrase())));
-        if (has_address())
+        if (is_known(mint))
             rows.push_back(create_text_field(fmt::format("{} Token Name", side), info.name));
         if (mint != nullptr)
             rows.push_back(create_text_field(fmt::format("{} Token Address", side), mint->text));

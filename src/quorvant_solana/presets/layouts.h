@@ -9,7 +9,6 @@
 namespace quorvant_solana::presets
 {
 
-using Rows = std::vector<quorvant::AnnotatedPayloadField>;
 using Piece = void(Rows& rows, const Described& described);
 
 // A row for each account, under its name.

@@ -31,10 +31,9 @@ constexpr struct {
 
 Ownership ownership(const Described& described, const Account& recipient, const Account* wallet, const Account* mint)
 {
-    const auto is_known = [](const Account* account) { return account != nullptr && account->address != nullptr; };
     const auto* program = described.account("token_program");
-    const bool is_token_program = program == nullptr || program->address == nullptr ||
-                                  std::ranges::find(token_programs, *program->address) != std::end(token_programs);
+    const bool is_token_program =
+        !is_known(program) || std::ranges::find(token_programs, *program->address) != std::end(token_programs);
     if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program)
         return Ownership::Unverified;
     const bool is_own = std::ranges::any_of(token_programs, [&](const Address& token_program) {

@@ -11,8 +11,6 @@
 namespace quorvant_solana::presets
 {
 
-using Rows = std::vector<quorvant::AnnotatedPayloadField>;
-
 // A number, a base58 address, "None" or a text without the characters that could forge a row.
 std::string text_of(const trenvik::layout::Value& value);
 std::vector<std::string> texts_of(const trenvik::layout::Decoded& decoded);

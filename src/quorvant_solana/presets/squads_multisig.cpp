@@ -26,7 +26,6 @@ using namespace quorvant::field_builders;
 using base::json::Value;
 using quorvant::AnnotatedPayloadField;
 using quorvant::Completeness;
-using Fields = std::vector<AnnotatedPayloadField>;
 
 // Instructions whose effect is a transaction that their own data doesn't hold.
 constexpr std::string_view without_contents[] = {
@@ -35,7 +34,7 @@ constexpr std::string_view without_contents[] = {
     "proposalApprove",
 };
 
-Fields::iterator find_row(Fields& rows, std::string_view label)
+Rows::iterator find_row(Rows& rows, std::string_view label)
 {
     return std::ranges::find(rows, label, [](const AnnotatedPayloadField& row) -> std::string_view {
         return row.signable_payload_field.common.label;
@@ -46,7 +45,7 @@ Fields::iterator find_row(Fields& rows, std::string_view label)
 std::string sender_of(const Described& described, const std::optional<std::uint8_t>& vault_index)
 {
     const auto* multisig = described.account("multisig");
-    if (!vault_index || multisig == nullptr || multisig->address == nullptr)
+    if (!vault_index || !is_known(multisig))
         return std::string(described.instruction->sender);
     return base::base58(trenvik::find_program_address(
         {base::bytes_of("multisig"), *multisig->address, base::bytes_of("vault"), base::ByteView(&*vault_index, 1)},
@@ -62,7 +61,7 @@ void show_message(const Described& described, Shown& shown, const Value& args, c
     shown.title = fmt::format("{}: {} Transaction ({} inner instruction(s))", described.program->name,
                               vault_index ? "Vault" : "Batch", count);
 
-    Fields details;
+    Rows details;
     if (vault_index)
         details.push_back(create_text_field("Vault Index", std::to_string(*vault_index)));
     auto& condensed = shown.condensed;

@@ -54,6 +54,7 @@ struct Row {
     std::array<std::uint8_t, 2> sizes; // where the header gives the sizes of the counted parts; 0 for none
     std::array<Member, 5> members;
     Details* details = other;
+    std::string_view counted = "payload"; // as errors call the parts whose sizes the header gives
 };
 
 constexpr Member role{"Role ID", {4, Word32}};
@@ -70,7 +71,8 @@ constexpr Row rows_of_program[] = {
        {"Wallet Address Bump", {7, Byte}},
        {"Wallet ID (hex)", {8, Hex32}},
        {"Authority Data Length", {4, Bytes}}}},
-     create_wallet},
+     create_wallet,
+     "authority data"},
     {1,
      "Add Authority",
      "add_authority_v1",
@@ -104,7 +106,8 @@ constexpr Row rows_of_program[] = {
      8,
      {2},
      {{role, {"Instruction Payload Length", {2, Bytes}}}},
-     sign},
+     sign,
+     "instruction payload"},
     {5,
      "Create Session",
      "create_session",
@@ -134,7 +137,8 @@ constexpr Row rows_of_program[] = {
      16,
      {2},
      {{role, {"Instruction Payload Length", {2, Bytes}}}},
-     sign},
+     sign,
+     "instruction payload"},
     {10,
      "Toggle Sub-Account",
      "toggle_sub_account",
@@ -150,7 +154,8 @@ constexpr Row rows_of_program[] = {
      8,
      {2},
      {{role, {"Instruction Payload Length", {2, Bytes}}}},
-     sign},
+     sign,
+     "instruction payload"},
     {12, "Migrate Wallet", "migrate", "Migrate wallet", 8, {}, {{{"Wallet Address Bump", {2, Byte}}}}},
     {13, "Transfer Assets", "transfer_assets", "Transfer assets (role #{0})", 8, {}, {{role}}},
 };
@@ -172,7 +177,7 @@ std::expected<Parts, std::string> cut(const Instruction& instruction, const Row&
             break;
         const auto part = input.take(base::read_little_endian<std::uint16_t>(header->subspan(row.sizes[i])));
         if (!part)
-            return too_short(fmt::format("{} payload", row.parser));
+            return too_short(fmt::format("{} {}", row.parser, row.counted));
         parts.counted[i] = *part;
     }
     parts.rest = input.rest();
@@ -213,9 +218,10 @@ std::expected<void, std::string> update_authority(Shown& shown, Parts& parts)
 std::expected<void, std::string> withdraw(Shown& shown, Parts& parts)
 {
     const auto amount = base::read_little_endian<std::uint64_t>(parts.header.subspan(8));
-    parts.texts.push_back(parts.instruction.accounts.size() < 7 ? format_lamports_with_sol(amount)
-                                                                : fmt::format("{} base units of a token", amount));
-    shown.expanded.push_back(create_text_field("Amount", parts.texts.back()));
+    const bool is_sol = parts.instruction.accounts.size() < 7;
+    parts.texts.push_back(is_sol ? format_lamports_with_sol(amount) : fmt::format("{} base units of a token", amount));
+    shown.expanded.push_back(marked(is_sol ? Completeness::Complete : Completeness::Partial,
+                                    create_text_field("Amount", parts.texts.back())));
     return other(shown, parts);
 }
 

@@ -24,6 +24,11 @@ def answer(connection, status, body, *headers):
     connection.sendall("\r\n".join(lines).encode())
 
 
+def refuse_late(connection):
+    time.sleep(1)
+    answer(connection, "200 OK", '{"status":"err"}')
+
+
 def send_endlessly(connection):
     connection.sendall(b"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n")
     while True:
@@ -33,6 +38,7 @@ def send_endlessly(connection):
 ways = {
     "drop": lambda connection: None,
     "stall": lambda connection: time.sleep(60),
+    "refuse late": refuse_late,
     "endless": send_endlessly,
     "error": lambda connection: answer(connection, "500 Internal Server Error", "{}"),
     "redirect": lambda connection: answer(connection, "307 Temporary Redirect", "{}", "Location: /exchange"),
