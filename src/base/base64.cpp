@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace base
 {
@@ -58,6 +59,12 @@ std::optional<Bytes> unbase64(std::string_view text)
         }
     }
     return out;
+}
+
+std::optional<Bytes> unbase64_strict(std::string_view text)
+{
+    auto bytes = unbase64(text);
+    return bytes && base64(*bytes) == text ? std::move(bytes) : std::nullopt;
 }
 
 std::string base64url(ByteView bytes)

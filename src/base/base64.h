@@ -16,6 +16,9 @@ std::string base64(ByteView bytes, std::string text = {});
 // ignored; every other character, white space too, refuses the text.
 std::optional<Bytes> unbase64(std::string_view text);
 
+// Reads nothing but what `base64` writes: missing padding and left-over bits refuse the text, too.
+std::optional<Bytes> unbase64_strict(std::string_view text);
+
 // The alphabet for addresses on the web, without padding. It is read in the other alphabet, too.
 std::string base64url(ByteView bytes);
 std::optional<Bytes> unbase64url(std::string_view text);

@@ -1,5 +1,6 @@
 #include "quorvant/encodings.h"
 
+#include "base/base64.h"
 #include "base/hex.h"
 #include "base/text.h"
 
@@ -85,6 +86,19 @@ std::expected<base::ByteArray<32>, DecodeHexArrayError> decode_hex_array(std::st
     if (!array)
         return std::unexpected(DecodeHexArrayError{WrongLength{32, bytes->size()}});
     return *array;
+}
+
+std::expected<base::Bytes, std::string> decode(std::string_view text)
+{
+    if (detect(text) == SupportedEncodings::Hex) {
+        auto bytes = decode_hex(text);
+        return bytes ? std::expected<base::Bytes, std::string>(*std::move(bytes))
+                     : std::unexpected(bytes.error().message());
+    }
+    auto bytes = base::unbase64_strict(text);
+    if (!bytes)
+        return std::unexpected("Failed to decode base64: not in the standard padded form");
+    return *std::move(bytes);
 }
 
 } // namespace quorvant::encodings

@@ -1,6 +1,5 @@
 #include "quorvant_ethereum/transaction.h"
 
-#include "base/base64.h"
 #include "base/hex.h"
 #include "base/log.h"
 #include "base/result.h"
@@ -259,23 +258,13 @@ Result<EthereumTransaction> decode_bytes(base::ByteView bytes, const EthereumPar
     return *std::move(without_signature);
 }
 
-Result<base::Bytes> read_base64(std::string_view text)
-{
-    auto bytes = base::unbase64(text);
-    // Writing it back finds missing padding and left-over bits.
-    if (!bytes || base::base64(*bytes) != text)
-        return refuse(Kind::DecodeError, "Failed to decode base64: not in the standard padded form");
-    return *std::move(bytes);
-}
-
 Result<base::Bytes> read_bytes(std::string_view text)
 {
-    if (quorvant::encodings::detect(text) == SupportedEncodings::Base64)
-        return read_base64(text);
-    auto bytes = quorvant::encodings::decode_hex(text);
-    if (!bytes)
-        return refuse(Kind::DecodeError, "Failed to decode hex: " + bytes.error().message());
-    return *std::move(bytes);
+    auto bytes = quorvant::encodings::decode(text);
+    if (bytes)
+        return *std::move(bytes);
+    const bool is_hex = quorvant::encodings::detect(text) == SupportedEncodings::Hex;
+    return refuse(Kind::DecodeError, (is_hex ? "Failed to decode hex: " : "") + bytes.error());
 }
 
 Result<EthereumTransaction> decode_encoded(std::string_view text, const EthereumParseOptions& options)

@@ -17,6 +17,15 @@ namespace
 using namespace base::json;
 using base::U128;
 
+// Reads a text that `parse` takes or refuses with a reason.
+auto read_text_as(Value&& value, auto&& parse) -> Result<typename decltype(parse(""))::value_type>
+{
+    auto parsed = parse(TRY(read_text(std::move(value))));
+    if (!parsed)
+        return refuse(std::move(parsed).error());
+    return *std::move(parsed);
+}
+
 std::expected<U128, std::string> parse_amount(std::string_view text)
 {
     if (text.starts_with('+'))

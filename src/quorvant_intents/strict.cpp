@@ -4,6 +4,7 @@
 #include "base/result.h"
 
 #include <algorithm>
+#include <vector>
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -20,8 +21,6 @@ std::expected<base::json::Value, std::string> parse(std::string_view json)
     return base::json::parse(json, base::json::Numbers::Any, base::json::Repeats::Replace);
 }
 
-} // namespace
-
 std::expected<std::vector<std::string>, std::string> undeclared_keys(std::string_view json, Keys declared)
 {
     const auto value = TRY(parse(json));
@@ -33,6 +32,8 @@ std::expected<std::vector<std::string>, std::string> undeclared_keys(std::string
             keys.push_back(key);
     return keys;
 }
+
+} // namespace
 
 std::expected<void, std::string> require_declared_keys(std::string_view json, Keys declared)
 {

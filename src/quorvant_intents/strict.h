@@ -4,7 +4,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 // The readers of the intents pass over keys that they don't know, as the verifier does. Here they are found.
 namespace quorvant_intents::strict
@@ -12,8 +11,7 @@ namespace quorvant_intents::strict
 
 using Keys = std::span<const std::string_view>;
 
-// The keys of a JSON object that aren't among those declared, in the object's order.
-std::expected<std::vector<std::string>, std::string> undeclared_keys(std::string_view json, Keys declared);
+// Refuses a JSON object with other keys than those declared, and names them in the object's order.
 std::expected<void, std::string> require_declared_keys(std::string_view json, Keys declared);
 
 // Whether a text that can't be read as intents was meant as such.

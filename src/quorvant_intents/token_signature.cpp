@@ -5,8 +5,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <ranges>
 
 #include <fmt/format.h>
 
@@ -62,14 +60,8 @@ base::Bytes scoped_signer_key(Scheme scheme, ByteView key)
 
 void insert_env_signers(SignerAllowlist& allowlist, Scheme scheme)
 {
-    const char* const value = std::getenv(row(scheme).variable);
-    if (value == nullptr)
-        return;
-    for (const auto piece : std::views::split(std::string_view(value), ',')) {
-        const auto key = base::trim(std::string_view(piece));
-        if (!key.empty() && !insert_token_metadata_signer(allowlist, scheme, key))
-            warn(fmt::format("Ignoring invalid pubkey in {}", row(scheme).variable));
-    }
+    for (const auto& key : quorvant::signer_keys_of_environment(row(scheme).algorithm, row(scheme).variable))
+        allowlist.insert(scoped_signer_key(scheme, key));
 }
 
 struct TokenMetadataValue {

@@ -20,13 +20,13 @@ namespace
 {
 
 using namespace quorvant::field_builders;
+using actions::Fields;
 using quorvant::QuorvantError;
 using quorvant::Result;
 using quorvant_intents::charset_escaped;
 using quorvant_intents::DefusePayload;
 using quorvant_intents::Nep413Payload;
 using quorvant_intents::SettlementNetwork;
-using Fields = std::vector<quorvant::SignablePayloadField>;
 namespace intents = quorvant_intents;
 namespace tokens = quorvant_intents::tokens;
 

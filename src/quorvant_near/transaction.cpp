@@ -1,6 +1,5 @@
 #include "quorvant_near/transaction.h"
 
-#include "base/base64.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "base/text.h"
@@ -21,17 +20,6 @@ using quorvant_intents::strict::require_declared_keys;
 template<class T>
 using Reading = std::expected<T, std::string>; // or why the text is none
 
-std::optional<base::Bytes> decode_bytes(std::string_view text)
-{
-    using namespace quorvant::encodings;
-    if (detect(text) == SupportedEncodings::Hex) {
-        auto bytes = decode_hex(text);
-        return bytes ? std::optional(*std::move(bytes)) : std::nullopt;
-    }
-    auto bytes = base::unbase64(text);
-    return bytes && base::base64(*bytes) == text ? bytes : std::nullopt;
-}
-
 Reading<primitives::Transaction> read_unsigned(base::ByteView bytes)
 {
     auto transaction = TRY(base::packed::read<primitives::Transaction>(bytes, primitives::borsh));
@@ -42,7 +30,7 @@ Reading<primitives::Transaction> read_unsigned(base::ByteView bytes)
 
 Reading<primitives::Transaction> read_transaction(std::string_view text, const NearParseOptions& options)
 {
-    const auto bytes = decode_bytes(text);
+    const auto bytes = quorvant::encodings::decode(text);
     if (!bytes)
         return std::unexpected("input is not hex or base64");
     auto transaction = read_unsigned(*bytes);
@@ -61,6 +49,19 @@ Reading<DefusePayload> read_envelope(std::string_view text)
     auto payload = TRY(DefusePayload::parse(text));
     TRY(require_declared_keys(text, quorvant_intents::defuse_payload_keys));
     return payload;
+}
+
+// Refuses a message that was meant to carry intents but can't be read as such, or says more than is shown of it.
+Reading<void> check_nep413_intents(const Nep413Payload& payload)
+{
+    if (const auto intents = payload.intents(); !intents) {
+        if (quorvant_intents::strict::looks_like_intents(payload.message))
+            return std::unexpected("malformed intents in NEP-413 message: " + intents.error());
+        return {};
+    }
+    if (const auto declared = require_declared_keys(payload.message, quorvant_intents::intents_content_keys); !declared)
+        return std::unexpected("the intents in this NEP-413 message carry " + declared.error());
+    return {};
 }
 
 Reading<Nep413Payload> read_nep413(std::string_view text)
@@ -96,18 +97,6 @@ NearTransaction::from_string_with_options(std::string_view text, std::optional<N
         fmt::format("input is neither a NEAR borsh transaction, a DefusePayload JSON envelope, nor a NEP-413 message "
                     "envelope: {}; nep413 decode: {}; near borsh decode: {}",
                     envelope.error(), nep413.error(), transaction.error())});
-}
-
-std::expected<void, std::string> check_nep413_intents(const Nep413Payload& payload)
-{
-    if (const auto intents = payload.intents(); !intents) {
-        if (quorvant_intents::strict::looks_like_intents(payload.message))
-            return std::unexpected("malformed intents in NEP-413 message: " + intents.error());
-        return {};
-    }
-    if (const auto declared = require_declared_keys(payload.message, quorvant_intents::intents_content_keys); !declared)
-        return std::unexpected("the intents in this NEP-413 message carry " + declared.error());
-    return {};
 }
 
 } // namespace quorvant_near

@@ -27,7 +27,4 @@ struct NearTransaction {
     from_string_with_options(std::string_view text, std::optional<NearParseOptions> options);
 };
 
-// Refuses a message that was meant to carry intents but can't be read as such, or says more than is shown of it.
-std::expected<void, std::string> check_nep413_intents(const quorvant_intents::Nep413Payload& payload);
-
 } // namespace quorvant_near

@@ -168,8 +168,7 @@ trenvik::IdlRecords records_of(const trenvik::Message& message, const IdlRegistr
 // A caller may send what a simulation gave, but nothing here can read it.
 std::uint8_t simulation_error(std::string_view result)
 {
-    const auto bytes = base::unbase64(result);
-    if (!bytes || base::base64(*bytes) != result) {
+    if (!base::unbase64_strict(result)) {
         warn("simulated_transaction_result is not valid base64");
         return 1;
     }

@@ -1,6 +1,5 @@
 #include "quorvant_solana/transaction.h"
 
-#include "base/base64.h"
 #include "base/json.h"
 #include "base/result.h"
 #include "base/text.h"
@@ -63,17 +62,9 @@ std::expected<OffChainMessage, std::string> read_envelope(std::string_view text)
 
 Result<base::Bytes> read_bytes(std::string_view text)
 {
-    using namespace quorvant::encodings;
-    if (detect(text) == SupportedEncodings::Hex) {
-        auto decoded = decode_hex(text);
-        if (!decoded)
-            return refuse(Kind::DecodeError, decoded.error().message());
-        return *std::move(decoded);
-    }
-    auto bytes = base::unbase64(text);
-    // Writing it back finds missing padding and left-over bits.
-    if (!bytes || base::base64(*bytes) != text)
-        return refuse(Kind::DecodeError, "neither hex nor base64 in the standard padded form");
+    auto bytes = quorvant::encodings::decode(text);
+    if (!bytes)
+        return refuse(Kind::DecodeError, std::move(bytes).error());
     return *std::move(bytes);
 }
 

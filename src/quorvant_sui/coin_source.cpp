@@ -44,9 +44,7 @@ Step step_over(const ptb::Block& block, const SuiProgrammableMoveCall& call, std
     } else if (function == "redeem_funds" && !call.arguments.empty()) {
         step.from = call.arguments[0];
         step.fixes_amount = true;
-        const auto* withdrawal = std::get_if<FundsWithdrawal>(block.input(call.arguments[0]));
-        if (withdrawal != nullptr &&
-            ptb::ensure_unmodified_before(block, call.arguments[0], place, "withdrawal", ptb::takes_by_value))
+        if (const auto* withdrawal = redeemed_withdrawal(block, call, place))
             step.units = std::get<0>(withdrawal->maximum);
     }
     return step;
@@ -99,6 +97,15 @@ std::optional<std::uint64_t> decode_pure_amount(const ptb::Block& block, const S
         return std::nullopt;
     const auto number = decode_number<std::uint64_t>(*input);
     return number ? std::optional(*number) : std::nullopt;
+}
+
+const FundsWithdrawal* redeemed_withdrawal(const ptb::Block& block, const SuiProgrammableMoveCall& call,
+                                           std::size_t place)
+{
+    if (call.arguments.empty() ||
+        !ptb::ensure_unmodified_before(block, call.arguments[0], place, "withdrawal", ptb::takes_by_value))
+        return nullptr;
+    return std::get_if<FundsWithdrawal>(block.input(call.arguments[0]));
 }
 
 void Payers::Shares::add(const Shares& other)

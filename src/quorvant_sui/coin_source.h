@@ -26,6 +26,10 @@ quorvant::Result<CoinSource> trace_coin(const ptb::Block& block, const SuiArgume
 std::optional<std::uint64_t> decode_pure_amount(const ptb::Block& block, const SuiArgument& amount,
                                                 std::size_t consumer);
 
+// The withdrawal that a call redeems, if nothing changes it before.
+const FundsWithdrawal* redeemed_withdrawal(const ptb::Block& block, const SuiProgrammableMoveCall& call,
+                                           std::size_t place);
+
 // Whose money each value holds, after the commands that it was told of. The gas coin and a sponsor's balance belong to
 // the gas owner; all else that a transaction brings along is the sender's.
 class Payers

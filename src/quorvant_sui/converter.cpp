@@ -38,6 +38,13 @@ constexpr std::array<std::string_view, std::variant_size_v<TransactionKind>> tit
 
 constexpr std::string_view kind_names[] = {"Dex", "Lending", "StakingPools", "Payments", "Bridge"};
 
+void log_handling(const SuiCommand& command, VisualizerKind kind, std::string_view name)
+{
+    base::log::write(base::log::Level::Debug,
+                     fmt::format("Handling command Some(\"{}\") with visualizer {}(\"{}\")", to_string(command),
+                                 kind_names[static_cast<std::size_t>(kind)], name));
+}
+
 std::unexpected<quorvant::QuorvantError> refuse(std::string text)
 {
     return std::unexpected(
@@ -125,6 +132,7 @@ private:
     {
         if (!decode_transfers_)
             return;
+        log_handling(block_.commands()[context.command_index], VisualizerKind::Payments, "Native Transfer");
         covered_[context.command_index] = true;
         auto cards = visualize_transfers(context);
         if (!cards) {
@@ -141,10 +149,7 @@ private:
         if (!found)
             return;
         const auto& [protocol, known] = *found;
-        base::log::write(base::log::Level::Debug,
-                         fmt::format("Handling command Some(\"{}\") with visualizer {}(\"{}\")",
-                                     to_string(block_.commands()[context.command_index]),
-                                     kind_names[static_cast<std::size_t>(protocol.kind)], protocol.name));
+        log_handling(block_.commands()[context.command_index], protocol.kind, protocol.name);
         covered_[context.command_index] = true;
         const auto* card = std::get_if<CallCard>(&known.shown);
         auto result =

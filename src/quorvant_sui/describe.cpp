@@ -80,7 +80,8 @@ std::string Describer::describe_called(const SuiProgrammableMoveCall& call, std:
         return describe_balance(call.arguments[0], place, *named, depth + 1).value_or("an empty coin");
     }
     if (is_coin_call(call, "redeem_funds"))
-        return named ? describe_redeemed(call, *named) : "a coin from an address balance (amount not in transaction)";
+        return named ? describe_redeemed(call, place, *named)
+                     : "a coin from an address balance (amount not in transaction)";
     return fmt::format("an object returned by {} at command {}", name_of(call), place);
 }
 
@@ -104,10 +105,10 @@ std::string Describer::describe_split(const SplitCoins& split, const NestedResul
                        type ? coin_amount(*units, *type).text() : fmt::format("{} base units", *units), source);
 }
 
-std::string Describer::describe_redeemed(const SuiProgrammableMoveCall& call, const std::string& type) const
+std::string Describer::describe_redeemed(const SuiProgrammableMoveCall& call, std::size_t place,
+                                         const std::string& type) const
 {
-    const auto* withdrawal =
-        call.arguments.empty() ? nullptr : std::get_if<FundsWithdrawal>(block_->input(call.arguments[0]));
+    const auto* withdrawal = redeemed_withdrawal(*block_, call, place);
     if (withdrawal == nullptr)
         return fmt::format("{} from an address balance (amount not in transaction)", coin_name(type));
     return fmt::format("{} from the {}'s address balance", coin_amount(std::get<0>(withdrawal->maximum), type).text(),
@@ -136,7 +137,7 @@ std::optional<std::string> Describer::describe_balance(const SuiArgument& balanc
         return changes.qualify(units ? coin_amount(*units, type).text() + " split from another balance" : other(type));
     }
     if (is_balance_call("redeem_funds"))
-        return changes.qualify(describe_redeemed(*call, type));
+        return changes.qualify(describe_redeemed(*call, *producer, type));
     if (!is_balance_call("zero"))
         return changes.qualify(fmt::format("{} returned by {} at command {} (amount not in transaction)",
                                            coin_name(type), name_of(*call), *producer));

@@ -43,7 +43,8 @@ private:
                                 const std::optional<std::string>& type, int depth);
     std::string describe_split(const SplitCoins& split, const NestedResult& coin,
                                const std::optional<std::string>& type) const;
-    std::string describe_redeemed(const SuiProgrammableMoveCall& call, const std::string& type) const;
+    std::string describe_redeemed(const SuiProgrammableMoveCall& call, std::size_t place,
+                                  const std::string& type) const;
 
     const ptb::Block* block_;
     int left_ = 50; // descriptions that this transaction may still have: they can branch without end

@@ -132,8 +132,8 @@ packed::Result<MultiSig> read_legacy(packed::Reader& reader)
     multisig.signatures = TRY(reader.read<std::vector<MultiSig::Signature>>());
     multisig.signers = TRY(read_bitmap(TRY(reader.read<base::Bytes>())));
     for (const auto& [key, weight] : TRY(reader.read<std::vector<LegacyMember>>())) {
-        const auto bytes = base::unbase64(key);
-        if (!bytes || base::base64(*bytes) != key)
+        const auto bytes = base::unbase64_strict(key);
+        if (!bytes)
             return std::unexpected("a key is not in base64");
         multisig.committee.push_back({TRY(packed::read<MultiSig::Key>(*bytes, packed::bcs)), weight});
     }

@@ -1,6 +1,5 @@
 #include "quorvant_sui/transaction.h"
 
-#include "base/base64.h"
 #include "quorvant/encodings.h"
 #include "quorvant_sui/ptb.h"
 #include "quorvant_sui/signature.h"
@@ -30,28 +29,6 @@ struct SenderSignedTransaction {
                                                &SenderSignedTransaction::signatures);
 };
 
-std::expected<base::Bytes, std::string> decode_base64(std::string_view text)
-{
-    auto bytes = base::unbase64(text);
-    // Writing it back finds missing padding and left-over bits.
-    if (!bytes || base::base64(*bytes) != text)
-        return std::unexpected("Failed to decode base64: not in the standard padded form");
-    return *std::move(bytes);
-}
-
-std::expected<base::Bytes, std::string> decode_text(std::string_view text)
-{
-    const bool is_hex = quorvant::encodings::detect(text) == quorvant::encodings::SupportedEncodings::Hex;
-    if (text.empty())
-        return std::unexpected("Transaction is empty");
-    if (!is_hex)
-        return decode_base64(text);
-    auto bytes = quorvant::encodings::decode_hex(text);
-    if (!bytes)
-        return std::unexpected(bytes.error().message());
-    return *std::move(bytes);
-}
-
 std::optional<TransactionData> read_signed(base::ByteView bytes)
 {
     auto entries = packed::read<std::vector<SenderSignedTransaction>>(bytes, packed::bcs);
@@ -65,7 +42,9 @@ std::optional<TransactionData> read_signed(base::ByteView bytes)
 
 std::expected<TransactionData, std::string> read_transaction(std::string_view text)
 {
-    const auto bytes = TRY(decode_text(text));
+    if (text.empty())
+        return std::unexpected("Transaction is empty");
+    const auto bytes = TRY(quorvant::encodings::decode(text));
     if (bytes.size() > longest_transaction)
         return std::unexpected(fmt::format("The transaction has {} bytes, and the network takes {} at most",
                                            bytes.size(), longest_transaction));

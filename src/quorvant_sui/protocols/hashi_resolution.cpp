@@ -30,6 +30,14 @@ bool is_balance_call(const SuiProgrammableMoveCall& call, std::string_view funct
     return ptb::is_call(call, sui_framework, "balance", function);
 }
 
+// Whether a package is of the same line as a deployment.
+bool owns_package(const HashiDeployment& deployment, const SuiAddress& package)
+{
+    return std::ranges::any_of(hashi_deployments, [&](const HashiDeployment& other) {
+        return other.type_origin == deployment.type_origin && other.package == package;
+    });
+}
+
 quorvant::Result<std::string> bitcoin_txid_display(base::ByteView bytes)
 {
     if (bytes.size() != 32)
@@ -277,13 +285,6 @@ const HashiDeployment* deployment_for(const SuiAddress& package)
 {
     const auto* deployment = std::ranges::find(hashi_deployments, package, &HashiDeployment::package);
     return deployment == std::end(hashi_deployments) ? nullptr : deployment;
-}
-
-bool owns_package(const HashiDeployment& deployment, const SuiAddress& package)
-{
-    return std::ranges::any_of(hashi_deployments, [&](const HashiDeployment& other) {
-        return other.type_origin == deployment.type_origin && other.package == package;
-    });
 }
 
 bool is_utxo_call(const HashiDeployment& deployment, const SuiProgrammableMoveCall& call)

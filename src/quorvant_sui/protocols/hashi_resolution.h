@@ -56,9 +56,6 @@ quorvant::Result<Cancellation> resolve_cancellation(const VisualizerContext& con
 
 const HashiDeployment* deployment_for(const SuiAddress& package);
 
-// Whether a package is of the same line as a deployment.
-bool owns_package(const HashiDeployment& deployment, const SuiAddress& package);
-
 // The calls that make a deposit's output.
 bool is_utxo_call(const HashiDeployment& deployment, const SuiProgrammableMoveCall& call);
 

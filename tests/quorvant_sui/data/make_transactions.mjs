@@ -292,6 +292,15 @@ await add('fluid_borrow_for_another', (tx) => {
     tx.transferObjects([toCoin(tx, USDC, borrowed), extra, tx.object(owned('cc'))], EVE);
     noCap(tx, cap);
 });
+await add('fluid_borrow_beside_address_balances', (tx) => {
+    const [rest, borrowed, cap] = operate(tx, amount(tx, 'none'), amount(tx, 'positive', 100000000));
+    framework(tx, 'balance::destroy_zero', SUI, [rest]);
+    const [fixed, raised, more] = [1000000, 2000000, 3000000].map((number) => tx.withdrawal({ amount: number, type: USDC }));
+    call(tx, '0x2::funds_accumulator::withdrawal_join', [`0x2::balance::Balance<${USDC}>`], [raised, more]);
+    const coins = [fixed, raised].map((funds) => framework(tx, 'coin::redeem_funds', USDC, [funds]));
+    tx.transferObjects([toCoin(tx, USDC, borrowed), ...coins], EVE);
+    noCap(tx, cap);
+});
 await add('fluid_repay_with_rest_for_another', (tx) => {
     const [rest, change, cap] = operate(tx, amount(tx, 'none'), amount(tx, 'max'));
     framework(tx, 'balance::destroy_zero', SUI, [rest]);
