@@ -63,11 +63,6 @@ constexpr json::Field receipt_fields[] = {
     json::field<&MergeReceipt::total>("total"),
 };
 
-std::unexpected<Failure> refuse(std::string_view text)
-{
-    return std::unexpected(Failure(std::string(text)));
-}
-
 PublicAccountMetadata metadata_of(const StoredAccount& account)
 {
     return {account.phone_display_name, account.vault_label, account.vault_group};
@@ -173,18 +168,8 @@ json::Value page_entry(const std::string& id, const StoredAccount& stored, const
 {
     const auto* const phone = std::get_if<Bluetooth>(&stored.source);
     const auto optional = [](const std::optional<std::string>& text) { return json::write(text); };
-    return {
-        {"id", id},
-        {"chain", account.chain},
-        {"accountLabel", account.account_label},
-        {"accountIndex", account.account_index},
-        {"path", account.path},
-        {"index", account.index},
-        {"address", account.value},
-        {"publicKeyHex", base::hex(account.public_key)},
-        {"keyScheme", account.key_scheme},
-        {"testnet", account.testnet},
-        {"accountExportHex", base::hex(account.to_cbor())},
+    auto entry = describe(id, account);
+    entry.update({
         {"displayName",
          stored.display_name_override.value_or(stored.phone_display_name.value_or(account.account_label))},
         {"phoneDisplayName", optional(stored.phone_display_name)},
@@ -195,7 +180,8 @@ json::Value page_entry(const std::string& id, const StoredAccount& stored, const
         {"source", phone != nullptr ? "bluetooth_paired" : "qr_unauthenticated"},
         {"peerFingerprint", phone != nullptr ? json::Value(phone->peer_fingerprint) : json::Value()},
         {"browserAccount", browser_form(account)},
-    };
+    });
+    return entry;
 }
 
 } // namespace
@@ -219,11 +205,8 @@ std::string MergeReceipt::to_json() const
 
 Outcome<std::string> receiving_address(const AccountExport& account)
 {
-    auto address = keldo_decode::receive::receiving_identity(account.chain, account.testnet, account.key_scheme,
-                                                             account.path, account.public_key);
-    if (!address)
-        return refuse(address.error().message());
-    return *std::move(address);
+    return keldo_decode::receive::receiving_identity(account.chain, account.testnet, account.key_scheme, account.path,
+                                                     account.public_key);
 }
 
 Outcome<void> verify_receiving(const AccountExport& account)
@@ -231,6 +214,24 @@ Outcome<void> verify_receiving(const AccountExport& account)
     if (TRY(receiving_address(account)) != account.value)
         return refuse(fmt::format("{} receiving address does not match its public key", account.chain));
     return {};
+}
+
+json::Value describe(std::string_view id, const AccountExport& account)
+{
+    const auto shown = neutral(account);
+    return {
+        {"id", id},
+        {"chain", shown.chain},
+        {"accountLabel", shown.account_label},
+        {"accountIndex", shown.account_index},
+        {"path", shown.path},
+        {"index", shown.index},
+        {"address", shown.value},
+        {"publicKeyHex", base::hex(shown.public_key)},
+        {"keyScheme", shown.key_scheme},
+        {"testnet", shown.testnet},
+        {"accountExportHex", base::hex(shown.to_cbor())},
+    };
 }
 
 AccountStore::AccountStore(const Home& home) : folder_(home.directory(), rules) {}

@@ -76,6 +76,9 @@ Outcome<std::string> receiving_address(const AccountExport& account);
 // Whether the address that an account names is the one that its key yields.
 Outcome<void> verify_receiving(const AccountExport& account);
 
+// What an account is to the browser, whichever road it came by. Its label can be shown.
+base::json::Value describe(std::string_view id, const AccountExport& account);
+
 class AccountStore
 {
 public:

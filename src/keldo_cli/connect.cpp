@@ -13,7 +13,7 @@ namespace keldo_cli
 Outcome<void> check_link(const Link& link)
 {
     if (!link.ble && !link.tcp)
-        return std::unexpected(Failure("choose a link: --tcp HOST:PORT (development) or --ble"));
+        return refuse("choose a link: --tcp HOST:PORT (development) or --ble");
     if (link.tcp)
         return during(fmt::format("connecting to {}", *link.tcp), transport::check_address(*link.tcp));
     return {};

@@ -93,7 +93,7 @@ Outcome<base::Bytes> read_all(std::size_t limit)
     if (bytes)
         return *std::move(bytes);
     if (bytes.error().fault == files::Fault::TooLarge)
-        return std::unexpected(Failure(fmt::format("the input is larger than {} bytes", limit)));
+        return refuse(fmt::format("the input is larger than {} bytes", limit));
     return std::unexpected(Failure(bytes.error().io).in("reading the input"));
 }
 

@@ -2,10 +2,12 @@
 
 #include "base/result.h"
 #include "keldo_cli/error.h"
+#include "keldo_decode/error.h"
 #include "keldo_hypercore/error.h"
 
 #include <expected>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -21,6 +23,7 @@ public:
     Failure(const Error& error);
     Failure(const keldo_wire::Error& error) : Failure(error.message()) {}
     Failure(const keldo_hypercore::Error& error) : Failure(error.message()) {}
+    Failure(const keldo_decode::DecodeError& error) : Failure(error.message()) {}
     Failure(const error::Io& error) : Failure(error.text) { system_error_ = error.number; }
 
     const std::string& message() const { return chain_.front(); }
@@ -45,6 +48,11 @@ private:
 
 template<class T>
 using Outcome = std::expected<T, Failure>;
+
+inline std::unexpected<Failure> refuse(std::string_view message)
+{
+    return std::unexpected(Failure(std::string(message)));
+}
 
 // A result of a function whose errors are plain texts.
 template<class T>

@@ -42,11 +42,6 @@ struct Desk {
     scan::Slot& answers;
 };
 
-std::unexpected<Failure> refuse(std::string_view message)
-{
-    return std::unexpected(Failure(std::string(message)));
-}
-
 // The exchange takes a nonce for some time only, and collecting signatures may take longer.
 void warn_of_nonce(std::uint64_t nonce)
 {

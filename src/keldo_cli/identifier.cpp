@@ -21,7 +21,7 @@ bool is_id(std::string_view text)
 Outcome<void> validate_id(std::string_view text)
 {
     if (!is_id(text))
-        return std::unexpected(Failure("proposal ID must be 32 lowercase hex characters"));
+        return refuse("proposal ID must be 32 lowercase hex characters");
     return {};
 }
 

@@ -181,7 +181,7 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
         }
         const auto code = qrcode::QrCode::encode_text(part, qrcode::ErrorCorrection::L);
         if (!code)
-            return std::unexpected(Failure(std::string(code.error().message)));
+            return refuse(code.error().message);
         if (show.png_dir && (limit || frame < frames_of_a_pass(part)))
             TRY(save_frame(*show.png_dir, frame + 1, part, *code));
         if (show.png_dir && frame == 0)

@@ -16,7 +16,7 @@ constexpr std::size_t max_part = 4296;
 Outcome<void> Budget::spend()
 {
     if (left_ == 0)
-        return std::unexpected(Failure(std::string(exhausted_)));
+        return refuse(exhausted_);
     --left_;
     return {};
 }
@@ -24,7 +24,7 @@ Outcome<void> Budget::spend()
 Outcome<std::optional<base::Bytes>> Slot::receive(std::string_view part)
 {
     if (part.size() > max_part)
-        return std::unexpected(Failure("QR frame too large"));
+        return refuse("QR frame too large");
     if (base::lowercase(part.substr(0, part.find('/'))) != fmt::format("ur:{}", expected_.as_str()))
         return std::unexpected(Failure(refusal_));
     auto progress = decoder_.receive(part);

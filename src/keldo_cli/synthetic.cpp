@@ -27,11 +27,6 @@ constexpr std::string_view limits = "Synthetic QA only. Use a disposable unfunde
                                     "broadcast, chain acceptance, Safe "
                                     "quorum or SWIG authorization.";
 
-std::unexpected<Failure> refuse(std::string text)
-{
-    return std::unexpected(Failure(std::move(text)));
-}
-
 // What `receive --out` writes.
 struct WatchReceipt {
     std::string ur_type;

@@ -2,7 +2,7 @@
 
 #include "base/bytes.h"
 #include "keldo_decode/error.h"
-#include "keldo_decode/review/flow.h"
+#include "keldo_decode/review.h"
 
 #include <string>
 #include <string_view>
@@ -13,9 +13,6 @@ namespace keldo_decode::cosmos
 // The address of a key on the chain whose addresses begin with the prefix.
 Result<std::string> secp256k1_address(std::string_view prefix, const base::ByteArray<33>& public_key);
 Result<std::string> ml_dsa65_address(std::string_view prefix, base::ByteView public_key);
-
-// The place of an account among those who sign a document in direct mode.
-Result<std::size_t> direct_signer_index(base::ByteView document, const review::AccountRef& account);
 
 // What both forms of documents share.
 void finish(review::Review& review);

@@ -40,7 +40,7 @@ Outcome<Received<Record>> receive_by(const ReceiveSource& source, std::string_vi
         return Received<Record>{std::move(record), std::nullopt};
     }
     if (!source.peer)
-        return std::unexpected(Failure("--ble requires --peer"));
+        return refuse("--ble requires --peer");
     auto [key, phone] = TRY(home.load_pairing(*source.peer));
     const auto link = TRY(transport::BleCentral::connect(source.device, std::chrono::seconds(source.timeout)));
     console::notice(advice);

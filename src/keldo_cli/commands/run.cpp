@@ -40,11 +40,11 @@ Outcome<void> check_out(const Path& path, files::Existing existing)
     std::error_code missing;
     const auto status = std::filesystem::symlink_status(path, missing);
     if (existing == files::Existing::Keep && std::filesystem::exists(status))
-        return std::unexpected(Failure(fmt::format("{} exists already (choose another --out)", path.string())));
+        return refuse(fmt::format("{} exists already (choose another --out)", path.string()));
     const auto target = target_of(path);
     const bool replaces = std::filesystem::exists(target, missing);
     if (!target.has_filename() || (replaces && !std::filesystem::is_regular_file(target, missing)))
-        return std::unexpected(Failure(fmt::format("{} is not a regular file (choose another --out)", path.string())));
+        return refuse(fmt::format("{} is not a regular file (choose another --out)", path.string()));
     if (::access(files::folder_of(target).c_str(), W_OK | X_OK) != 0 ||
         (replaces && ::access(target.c_str(), W_OK) != 0))
         return std::unexpected(writing(path, error::Io::last()));
@@ -67,13 +67,13 @@ Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::stri
         return *std::move(content);
     const auto& problem = content.error();
     if (problem.fault == files::Fault::NotRegular || problem.fault == files::Fault::TooLarge)
-        return std::unexpected(Failure(std::string(refusal)));
+        return refuse(refusal);
     return std::unexpected(Failure(problem.io).in(fmt::format("reading {}", path.string())));
 }
 
 std::unexpected<Failure> not_built(std::string_view what)
 {
-    return std::unexpected(Failure(fmt::format("{} is not part of this build yet; nothing was done", what)));
+    return refuse(fmt::format("{} is not part of this build yet; nothing was done", what));
 }
 
 } // namespace keldo_cli::commands

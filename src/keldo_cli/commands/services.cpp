@@ -34,9 +34,9 @@ Outcome<void> check_caller(std::string_view origin, const Home& home)
 {
     const auto id = extension_id(origin);
     if (!id)
-        return std::unexpected(Failure("invalid Chrome extension origin"));
+        return refuse("invalid Chrome extension origin");
     if (!files::exists(home.directory() / "browser-extensions" / *id).value_or(false))
-        return std::unexpected(Failure("this extension may not start keldo-cli; see scripts/install-browser-host"));
+        return refuse("this extension may not start keldo-cli; see scripts/install-browser-host");
     return {};
 }
 

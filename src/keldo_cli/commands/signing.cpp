@@ -37,7 +37,7 @@ Outcome<std::uint32_t> parse_fingerprint(std::string_view digits)
 {
     const auto bytes = base::unhex(digits);
     if (!bytes || bytes->size() != 4)
-        return std::unexpected(Failure("--xfp: 8 hex digits"));
+        return refuse("--xfp: 8 hex digits");
     return base::read_big_endian<std::uint32_t>(*bytes);
 }
 
@@ -58,7 +58,7 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
     const auto [key, phone] = TRY(home.load_pairing(sign.session));
     auto request = TRY(build_request(sign.request));
     if (request.body.size() > keldo_wire::envelope::max_body)
-        return std::unexpected(Failure("the request is too large: Keldo takes 4 MiB at the most"));
+        return refuse("the request is too large: Keldo takes 4 MiB at the most");
     TRY(payload::check_request(request));
     if (sign.out)
         TRY(check_out(*sign.out, files::Existing::Replace));
@@ -144,7 +144,7 @@ Outcome<void> run(const QrCmd::Receive& receive, const Home&)
     const auto input = TRY(console::read_all(max_pasted));
     const auto text = base::text_of(input);
     if (!base::is_utf8(text))
-        return std::unexpected(Failure("the input is not UTF-8 text"));
+        return refuse("the input is not UTF-8 text");
     return print_response(TRY(payload::receive_parts(text)), receive.out);
 }
 

@@ -2,8 +2,8 @@
 
 #include "base/hash.h"
 #include "base/hex.h"
+#include "keldo_cli/account_sync.h"
 #include "keldo_cli/native_host/signing.h"
-#include "keldo_cli/text.h"
 
 #include <nlohmann/json.hpp>
 
@@ -23,23 +23,12 @@ base::Digest key_id(const AccountExport& account)
 Outcome<base::json::Value> public_account(const AccountExport& account)
 {
     TRY(signing::validate_account(account));
-    auto shown = account;
-    shown.account_label = text::neutralize_label(account.account_label);
-    return base::json::Value{
-        {"id", base::hex(key_id(account))},
-        {"chain", account.chain},
-        {"accountLabel", shown.account_label},
-        {"accountIndex", account.account_index},
-        {"path", account.path},
-        {"index", account.index},
-        {"address", account.value},
-        {"publicKeyHex", base::hex(account.public_key)},
-        {"keyScheme", account.key_scheme},
-        {"testnet", account.testnet},
-        // What it takes to watch an account holds the label once more, so that export stays as it is.
-        {"accountExportHex", base::hex((account.watch_only ? account : shown).to_cbor())},
-        {"scope", account.watch_only ? "watch_only" : "address"},
-    };
+    auto shown = account_sync::describe(base::hex(key_id(account)), account);
+    // What it takes to watch an account holds the label once more, so that export stays as it is.
+    if (account.watch_only)
+        shown["accountExportHex"] = base::hex(account.to_cbor());
+    shown["scope"] = account.watch_only ? "watch_only" : "address";
+    return shown;
 }
 
 base::json::Value sync_browser_account(const AccountExport& account)

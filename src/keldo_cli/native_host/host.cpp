@@ -17,11 +17,6 @@ namespace
 
 constexpr std::size_t max_waiting = 4;
 
-std::unexpected<Failure> refuse(std::string_view text)
-{
-    return std::unexpected(Failure(std::string(text)));
-}
-
 // Passes on what the browser sends, so that its end is noticed while a job runs. An extension that goes on sending
 // without waiting for answers ends the session.
 void read_input(const std::shared_ptr<Frames>& frames)

@@ -25,11 +25,6 @@ constexpr json::Field request_fields[] = {
     json::field<&Request::params>("params"),
 };
 
-std::unexpected<Failure> refuse(std::string text)
-{
-    return std::unexpected(Failure(std::move(text)));
-}
-
 // Fills the buffer as far as the input reaches.
 Outcome<std::size_t> read_all(std::span<char> buffer)
 {

@@ -36,11 +36,6 @@ using keldo_wire::account_sync::SharedAddressSync;
 using keldo_wire::handshake::PairingInvite;
 using keldo_wire::qr::UrType;
 
-std::unexpected<Failure> refuse(std::string_view text)
-{
-    return std::unexpected(Failure(std::string(text)));
-}
-
 // The parameters.
 
 struct Empty {

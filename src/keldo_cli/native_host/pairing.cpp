@@ -38,10 +38,10 @@ Outcome<std::string> read_words(Request&& request)
 {
     constexpr std::size_t max_words = 128;
     if (request.method != "pairConfirm")
-        return std::unexpected(Failure("expected a separate pairConfirm request"));
+        return refuse("expected a separate pairConfirm request");
     auto [words] = TRY(stated(json::from_value<Confirm>(std::move(*request.params))));
     if (base::trim(words).empty() || !text::is_plain(words, max_words))
-        return std::unexpected(Failure("pairConfirm needs the typed words (1 to 128 bytes, no control characters)"));
+        return refuse("pairConfirm needs the typed words (1 to 128 bytes, no control characters)");
     return words;
 }
 

@@ -33,11 +33,6 @@ constexpr json::Field prepare_fields[] = {
     json::field<&Prepare::source_path>("sourcePath"),
 };
 
-std::unexpected<Failure> refuse(std::string_view text)
-{
-    return std::unexpected(Failure(std::string(text)));
-}
-
 Outcome<base::Bytes> read_source(const std::string& path)
 {
     constexpr std::size_t max_path = 4096;

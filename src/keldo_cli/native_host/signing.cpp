@@ -4,6 +4,7 @@
 #include "base/hex.h"
 #include "base/json_record.h"
 #include "base/text.h"
+#include "keldo_cli/account_sync.h"
 #include "keldo_cli/identifier.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
@@ -65,32 +66,11 @@ constexpr json::Field nep413_fields[] = {
 };
 const json::Record Nep413Payload::record{"Nep413Payload", nep413_fields};
 
-std::unexpected<Failure> refuse(std::string_view text)
-{
-    return std::unexpected(Failure(std::string(text)));
-}
-
-template<class T>
-Outcome<T> reviewed(keldo_decode::Result<T>&& result)
-{
-    if (!result)
-        return refuse(result.error().message());
-    return *std::move(result);
-}
-
 Outcome<void> check(bool condition, std::string_view refusal)
 {
     if (!condition)
         return refuse(refusal);
     return {};
-}
-
-Outcome<base::ByteArray<32>> ed25519_key(const AccountExport& account)
-{
-    const auto key = base::exact<32>(account.public_key);
-    if (!key)
-        return refuse("expected Ed25519 public key");
-    return *key;
 }
 
 // An origin as browsers write it: plain characters, a scheme, a host, and a port where it isn't the usual one. The
@@ -192,11 +172,10 @@ Outcome<UrMessage> typed_data(Draft& draft)
 
 Outcome<UrMessage> solana_transaction(Draft& draft)
 {
-    const auto key = TRY(ed25519_key(draft.account));
     return message(UrType::SolSignRequest, urtypes::SolSignRequest{.request_id = draft.id,
                                                                    .sign_data = base::copy(draft.payload),
                                                                    .derivation_path = draft.path,
-                                                                   .address = base::copy(key),
+                                                                   .address = draft.account.public_key,
                                                                    .origin = draft.asked.origin});
 }
 
@@ -204,8 +183,6 @@ Outcome<UrMessage> sui_transaction(Draft& draft)
 {
     if (draft.account.key_scheme == "secp256r1")
         draft.decode = &ReviewStore::decode_sui_p256;
-    else
-        TRY(ed25519_key(draft.account));
     base::Bytes intent(3); // a transaction, in the first version of both
     base::append(intent, draft.payload);
     return message(UrType::SuiSignRequest,
@@ -251,7 +228,6 @@ Outcome<UrMessage> near_message(Draft& draft)
     const auto nonce = base::unbase64(payload->nonce);
     TRY(check(nonce.has_value(), "NEP-413 nonce must be base64"));
     TRY(check(nonce->size() == 32, "NEP-413 nonce must be 32 bytes"));
-    TRY(ed25519_key(draft.account));
     draft.review.near_account_id = *draft.asked.near_account_id;
     return message(UrType::KeldoNearNep413Request,
                    urtypes::NearNep413Request{.request_id = draft.id,
@@ -264,25 +240,15 @@ Outcome<UrMessage> near_message(Draft& draft)
                                               .origin = draft.asked.origin});
 }
 
-UrMessage cosmos_request(const Draft& draft, urtypes::CosmosDataType type)
+template<urtypes::CosmosDataType Type>
+Outcome<UrMessage> cosmos_document(Draft& draft)
 {
     return message(UrType::CosmosSignRequest, urtypes::CosmosSignRequest{.request_id = draft.id,
                                                                          .sign_data = base::copy(draft.payload),
-                                                                         .data_type = type,
+                                                                         .data_type = Type,
                                                                          .derivation_paths = {draft.path},
                                                                          .addresses = std::vector{draft.address},
                                                                          .origin = draft.asked.origin});
-}
-
-Outcome<UrMessage> cosmos_direct(Draft& draft)
-{
-    TRY(reviewed(keldo_decode::cosmos::direct_signer_index(draft.payload, draft.review.account)));
-    return cosmos_request(draft, urtypes::CosmosDataType::Direct);
-}
-
-Outcome<UrMessage> cosmos_amino(Draft& draft)
-{
-    return cosmos_request(draft, urtypes::CosmosDataType::Amino);
 }
 
 struct Kind {
@@ -298,8 +264,8 @@ constexpr Kind kinds[] = {
     {"sui", "transaction", &ReviewStore::decode_sui, sui_transaction},
     {"near", "transaction", &ReviewStore::decode_near, near_transaction},
     {"near", "nep413", &ReviewStore::decode_near_nep413, near_message},
-    {"cosmos", "direct", &ReviewStore::decode_cosmos_direct, cosmos_direct},
-    {"cosmos", "amino", &ReviewStore::decode_cosmos_amino, cosmos_amino},
+    {"cosmos", "direct", &ReviewStore::decode_cosmos_direct, cosmos_document<urtypes::CosmosDataType::Direct>},
+    {"cosmos", "amino", &ReviewStore::decode_cosmos_amino, cosmos_document<urtypes::CosmosDataType::Amino>},
 };
 
 // The account's address on the chain whose prefix the page names.
@@ -426,7 +392,7 @@ Outcome<Prepared> Prepared::make(const Prepare& asked, std::uint64_t now)
     auto request = TRY(kind->build(draft));
 
     ReviewStore reviews(lifetime);
-    auto review = reviews.take(TRY(reviewed((reviews.*draft.decode)(draft.review, now))), now);
+    auto review = reviews.take(TRY((reviews.*draft.decode)(draft.review, now)), now);
     TRY(check(review.has_value(), "the review is gone"));
     TRY(std::visit(CheckKey{account}, review->sign));
     return Prepared{TRY(identifier::random_id()), std::move(request),  account,
@@ -468,7 +434,6 @@ Outcome<void> validate_account(const AccountExport& account)
 {
     TRY(account.validate());
     if (account.key_scheme == "ed25519") {
-        TRY(ed25519_key(account));
         if (const auto valid = keldo_keys::check_key(Scheme::Ed25519, account.public_key); !valid)
             return refuse(valid.error() == "weak signer key" ? "weak Ed25519 key" : valid.error());
     } else {
@@ -490,14 +455,13 @@ Outcome<std::string> address(const AccountExport& account, std::optional<std::st
         const bool is_plain =
             std::ranges::all_of(chosen, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z'); });
         TRY(check(!chosen.empty() && chosen.size() <= 83 && is_plain, "invalid Cosmos address prefix"));
-        const auto key = TRY(reviewed(keldo_decode::receive::secp(account.public_key)));
-        return reviewed(keldo_decode::cosmos::secp256k1_address(chosen, key));
+        const auto key = TRY(keldo_decode::receive::secp(account.public_key));
+        return keldo_decode::cosmos::secp256k1_address(chosen, key);
     }
     constexpr std::string_view chains[] = {"ethereum", "solana", "near", "sui"};
     TRY(check(!prefix, "address prefix only applies to Cosmos"));
     TRY(check(std::ranges::find(chains, account.chain) != std::end(chains), "unsupported chain"));
-    auto own = TRY(reviewed(keldo_decode::receive::receiving_identity(account.chain, false, account.key_scheme,
-                                                                      account.path, account.public_key)));
+    auto own = TRY(account_sync::receiving_address(account));
     return account.chain == "ethereum" ? base::lowercase(own) : own;
 }
 

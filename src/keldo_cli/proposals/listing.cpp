@@ -135,7 +135,7 @@ Outcome<Listing> Store::list_all() const
     bool changed = false;
     const auto see = [&](const std::string& name) -> Outcome<void> {
         if (!identifier::is_id(name))
-            return std::unexpected(Failure("not a proposal ID"));
+            return refuse("not a proposal ID");
         TRY(root_.within(name).check());
         auto stamp = proposals::stamp(root_.path() / name);
         auto cached = known.extract(name);

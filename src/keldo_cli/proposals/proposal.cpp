@@ -70,9 +70,9 @@ Outcome<Proposal> Proposal::from_json(std::string_view json)
 Outcome<void> validate_text(std::string_view title, const std::optional<std::string>& note)
 {
     if (!text::is_plain(title, 128) || base::trim(title).empty())
-        return std::unexpected(Failure("title must be 1-128 UTF-8 bytes without controls"));
+        return refuse("title must be 1-128 UTF-8 bytes without controls");
     if (note && !text::is_plain(*note, 2048))
-        return std::unexpected(Failure("note must be at most 2048 UTF-8 bytes without controls"));
+        return refuse("note must be at most 2048 UTF-8 bytes without controls");
     return {};
 }
 

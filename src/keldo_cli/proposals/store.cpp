@@ -21,11 +21,6 @@ constexpr std::size_t max_description = 64 << 10;
 
 constexpr std::string_view busy = "proposal is busy in another process";
 
-std::unexpected<Failure> refuse(std::string_view text)
-{
-    return std::unexpected(Failure(std::string(text)));
-}
-
 std::string digest(base::ByteView bytes)
 {
     return base::hex(base::sha256({bytes}));

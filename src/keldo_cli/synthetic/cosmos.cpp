@@ -85,25 +85,17 @@ Bytes sign_document(const Sample& sample, const AccountExport& account, std::str
     return Fields().put(1, body).put(2, authorisation).put(3, "keldo-synthetic-1").bytes();
 }
 
-template<class T>
-Outcome<T> decoded(keldo_decode::Result<T> result)
-{
-    if (!result)
-        return std::unexpected(Failure(result.error().message()));
-    return *std::move(result);
-}
-
 } // namespace
 
 Outcome<UrMessage> build(std::string_view scenario_id, const AccountExport& account, const RequestId& request_id)
 {
     const auto* const sample = std::ranges::find(samples, scenario_id, &Sample::scenario);
     if (sample == std::end(samples))
-        return std::unexpected(Failure("unknown Cosmos synthetic scenario"));
+        return refuse("unknown Cosmos synthetic scenario");
     if (account.key_scheme != "secp256k1")
-        return std::unexpected(Failure("Cosmos samples require a secp256k1 Cosmos account"));
+        return refuse("Cosmos samples require a secp256k1 Cosmos account");
     const auto prefix = account.value.substr(0, account.value.rfind('1')) + std::string(sample->prefix);
-    const auto recipient = TRY(decoded(keldo_decode::cosmos::secp256k1_address(prefix, other_key)));
+    const auto recipient = TRY(keldo_decode::cosmos::secp256k1_address(prefix, other_key));
 
     keldo_wire::urtypes::CosmosSignRequest request;
     request.request_id = request_id;

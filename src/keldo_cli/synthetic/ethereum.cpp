@@ -177,7 +177,7 @@ Outcome<UrMessage> build(std::string_view scenario_id, const AccountExport& acco
     const auto* const call = std::ranges::find(calls, scenario_id, &Call::scenario);
     const auto key = base::secp256k1::parse_public_key(account.public_key);
     if (call == std::end(calls) || !key)
-        return std::unexpected(Failure(fmt::format("unknown Ethereum synthetic scenario: {}", scenario_id)));
+        return refuse(fmt::format("unknown Ethereum synthetic scenario: {}", scenario_id));
     const auto address = base::secp256k1::ethereum_address(*key);
     keldo_wire::urtypes::EthSignRequest request;
     request.request_id = request_id;

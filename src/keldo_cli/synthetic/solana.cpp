@@ -117,9 +117,9 @@ Outcome<UrMessage> build(std::string_view scenario_id, const AccountExport& acco
     const auto* const found = sample(scenario_id);
     const auto key = base::exact<32>(account.public_key);
     if (found == nullptr || !key)
-        return std::unexpected(Failure("unknown Solana synthetic scenario"));
+        return refuse("unknown Solana synthetic scenario");
     if (const auto valid = keldo_keys::check_key(keldo_keys::Scheme::Ed25519, *key); !valid)
-        return std::unexpected(Failure(std::string(valid.error())));
+        return refuse(valid.error());
     keldo_wire::urtypes::SolSignRequest request;
     request.request_id = request_id;
     request.sign_data = message(*found, *key);

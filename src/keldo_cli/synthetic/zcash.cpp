@@ -25,11 +25,6 @@ struct Network {
 constexpr Network mainnet = {3'364'600, 133}, testnet = {4'052'000, 1};
 constexpr std::uint32_t lifetime = 40;
 
-std::unexpected<Failure> refuse(std::string text)
-{
-    return std::unexpected(Failure(std::move(text)));
-}
-
 base::Bytes pay_to(const base::ByteArray<20>& key_hash)
 {
     base::Bytes script{0x76, 0xa9, 20};

@@ -344,7 +344,7 @@ constexpr Field document_fields[] = {
     {0, Type::Record, "msgs", "Message", Show::Messages},
     {0, Type::Text, "memo", "Memo", Show::IfSet},
     {0, Type::Record, "fee", "", Show::Hidden},
-    {0, Type::Uint64, "timeout_height", "Timeout height", Show::IfSet},
+    {0, Type::Uint64, "timeout_height", "", Show::Hidden},
 };
 constexpr Table document_table{document_fields};
 
@@ -377,6 +377,8 @@ Result<void> show(const Value& document, const Request&, Review& review)
     TRY(check_object(*paid, "fee"));
     TRY(show_fields(fee, *paid, "", 0, review.rows));
     show_rest(fee, *paid, "Fee", review.rows);
+    if (const auto* height = find(document, "timeout_height"))
+        review.rows.push("Timeout height", TRY(read_integer(height, "timeout_height")));
     show_rest(document_table, document, "", review.rows);
 
     std::vector<std::string_view> names;

@@ -199,7 +199,7 @@ Result<Direct> read(const Request& request)
 
 Result<SignPayload> sign(const Direct& direct, const Request& request)
 {
-    TRY(find_signer(direct.auth.list(1), request.account));
+    TRY(check_signer(direct.auth.list(1), request.account));
     return Cosmos{base::copy(request.payload), true};
 }
 
@@ -246,12 +246,6 @@ constexpr Entry<Direct> direct_document{
 };
 
 } // namespace
-
-Result<std::size_t> direct_signer_index(ByteView document, const AccountRef& account)
-{
-    const auto doc = TRY(exact(document, sign_doc, "SignDoc"));
-    return find_signer(TRY(exact(doc.bytes(2), auth_info, "AuthInfo")).list(1), account);
-}
 
 } // namespace keldo_decode::cosmos
 

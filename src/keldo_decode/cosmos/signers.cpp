@@ -197,11 +197,11 @@ void show_signer(const Record& signer, std::string_view prefix, Rows& rows)
     rows.push(join(prefix, "Sequence"), fmt::to_string(signer.integer(3)));
 }
 
-Result<std::size_t> find_signer(std::span<const ByteView> signers, const AccountRef& account)
+Result<void> check_signer(std::span<const ByteView> signers, const AccountRef& account)
 {
-    std::optional<std::size_t> found;
-    for (std::size_t i = 0; i < signers.size(); ++i) {
-        const auto signer = proto::read(signers[i], signer_info);
+    bool is_found = false;
+    for (const auto item : signers) {
+        const auto signer = proto::read(item, signer_info);
         // A lone signer whose key is on the chain already is taken to be the account.
         const auto direct = signers.size() == 1 && !signer.has(1) ? std::optional(is_direct(signer.bytes(2)))
                                                                   : TRY(signs(signer, account));
@@ -209,13 +209,13 @@ Result<std::size_t> find_signer(std::span<const ByteView> signers, const Account
             continue;
         if (!*direct)
             return unsupported("this account's signer info is not SIGN_MODE_DIRECT");
-        if (found)
+        if (is_found)
             return unsupported("this account is in more than one signer info");
-        found = i;
+        is_found = true;
     }
-    if (!found)
+    if (!is_found)
         return refuse(DecodeError::Kind::NothingToSign);
-    return *found;
+    return {};
 }
 
 } // namespace keldo_decode::cosmos

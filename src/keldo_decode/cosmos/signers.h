@@ -15,7 +15,7 @@ extern const proto::Table signer_info;
 
 void show_signer(const proto::Record& signer, std::string_view prefix, review::Rows& rows);
 
-// The place of an account among a document's signers. It has to sign there in direct mode, and nowhere else.
-Result<std::size_t> find_signer(std::span<const base::ByteView> signers, const review::AccountRef& account);
+// An account has to be among a document's signers once, and sign there in direct mode.
+Result<void> check_signer(std::span<const base::ByteView> signers, const review::AccountRef& account);
 
 } // namespace keldo_decode::cosmos

@@ -3,6 +3,7 @@
 #include "base/hex.h"
 #include "keldo_decode/near/fields.h"
 #include "keldo_decode/near_intents.h"
+#include "keldo_decode/receive.h"
 #include "keldo_decode/review/store.h"
 #include "quorvant_intents/curve.h"
 #include "quorvant_near/converter.h"
@@ -110,10 +111,8 @@ Result<Document> read(const Asked& request)
 
 Result<SignPayload> sign(const Document& document, const Asked& request)
 {
-    const auto key = base::exact<32>(request.account.public_key);
-    if (!key)
-        return unsupported_account("expected Ed25519 public key");
-    return Nep413{base::sha256(document.payload.signed_bytes()), *key};
+    const auto key = TRY(receive::ed25519(request.account.public_key));
+    return Nep413{base::sha256(document.payload.signed_bytes()), key};
 }
 
 void show_cancelling(Review& review)

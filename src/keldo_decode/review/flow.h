@@ -6,7 +6,6 @@
 #include "keldo_keys/registry.h"
 #include "keldo_multisig/registry.h"
 
-#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>

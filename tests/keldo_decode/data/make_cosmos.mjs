@@ -106,6 +106,7 @@ console.log(JSON.stringify({
     direct_no_messages: direct([]),
 
     amino_send: amino([aminoSend]),
+    amino_timeout_of_zero: amino([aminoSend], '', { timeout_height: '0' }),
     amino_two: amino([aminoSend, toAmino('/ibc.applications.transfer.v1.MsgTransfer', transfer)], '<b> & so on', { timeout_height: '12' }),
     amino_staking: amino([
         toAmino('/cosmos.staking.v1beta1.MsgDelegate', stake), toAmino('/cosmos.staking.v1beta1.MsgUndelegate', stake),

@@ -11,11 +11,6 @@
 namespace keldo_cli::hypercore::store
 {
 
-inline std::unexpected<Failure> refuse(std::string_view message)
-{
-    return std::unexpected(Failure(std::string(message)));
-}
-
 template<class Record>
 Outcome<Record> read(const Folder& folder, std::string_view name, std::size_t limit)
 {
