@@ -66,16 +66,4 @@ std::string base58check(ByteView payload)
     return base58(bytes);
 }
 
-std::optional<Bytes> unbase58check(std::string_view text)
-{
-    auto bytes = unbase58(text);
-    if (!bytes || bytes->size() < 4)
-        return std::nullopt;
-    const auto payload = ByteView(*bytes).first(bytes->size() - 4);
-    if (!equal(ByteView(*bytes).last(4), ByteView(double_sha256(payload)).first(4)))
-        return std::nullopt;
-    bytes->resize(payload.size());
-    return bytes;
-}
-
 } // namespace base

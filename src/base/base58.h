@@ -15,6 +15,5 @@ std::optional<Bytes> unbase58(std::string_view text);
 
 // The same with the first four bytes of a double SHA-256 behind the payload.
 std::string base58check(ByteView payload);
-std::optional<Bytes> unbase58check(std::string_view text);
 
 } // namespace base

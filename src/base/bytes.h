@@ -133,15 +133,6 @@ public:
     }
 
     template<Unsigned Int>
-    std::optional<Int> take_big_endian()
-    {
-        const auto taken = take(sizeof(Int));
-        if (!taken)
-            return std::nullopt;
-        return read_big_endian<Int>(*taken);
-    }
-
-    template<Unsigned Int>
     std::optional<Int> take_little_endian()
     {
         const auto taken = take(sizeof(Int));

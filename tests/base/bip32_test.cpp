@@ -12,8 +12,8 @@ namespace
 // The chain code and the key of an extended public key in its text form.
 bip32::ExtendedKey read(std::string_view text)
 {
-    const auto bytes = unbase58check(text).value();
-    return {to_array<33>(ByteView(bytes).last(33)), to_array<32>(ByteView(bytes).subspan(13))};
+    const auto bytes = unbase58(text).value();
+    return {to_array<33>(ByteView(bytes).subspan(45)), to_array<32>(ByteView(bytes).subspan(13))};
 }
 
 TEST(Bip32, DerivesTheChildrenThatScureBip32Derives)

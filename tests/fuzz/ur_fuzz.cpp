@@ -42,7 +42,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
     qr::UrDecoder parts;
     base::Cursor cursor(input);
-    while (const auto length = cursor.take_big_endian<std::uint8_t>()) {
+    while (const auto length = cursor.take_little_endian<std::uint8_t>()) {
         if (const auto body = cursor.take(*length))
             receive(parts, part_of(*body));
     }

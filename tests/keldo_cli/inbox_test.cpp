@@ -79,6 +79,19 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_EQ(status(proposal), "uncertain");
 }
 
+// An agent that hears of a failure alone would propose it again.
+TEST_F(Inbox, TellsWhatWasProposedWhenItsOutputGoesNowhere)
+{
+    const auto proposed =
+        test::run("/bin/sh",
+                  {"-c", "exec \"$0\" propose \"$1\" --cbor --ur-type crypto-psbt --title Full >/dev/full",
+                   BUILT_PROGRAMS "keldo-cli", desk / "request"},
+                  {}, {{"KELDO_CLI_HOME", desk.home()}});
+    EXPECT_EQ(proposed.status, 1);
+    const auto listed = nlohmann::json::parse(run({"list"}).out);
+    EXPECT_THAT(proposed.err, HasSubstr(listed.at(0)["id"].get<std::string>()));
+}
+
 TEST_F(Inbox, ShowsNoTitleThatMisleads)
 {
     const auto proposal = propose("Pay \u202eboB");

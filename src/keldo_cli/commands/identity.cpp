@@ -15,15 +15,6 @@ using home::short_fingerprint;
 namespace
 {
 
-// Says what was done, if need be where errors are: it can't be taken back.
-Outcome<void> report_done(const std::string& text)
-{
-    const auto printed = print(text);
-    if (!printed)
-        console::notice(text);
-    return printed;
-}
-
 constexpr std::string_view still_trusted =
     "Keldo still trusts the old identity of this computer: remove it there, too.\n";
 

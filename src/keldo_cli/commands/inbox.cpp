@@ -24,14 +24,9 @@ using proposals::Store;
 
 constexpr std::size_t max_proposal = 4 << 20;
 
-std::string line(std::string_view json)
+Outcome<void> report(const Proposal& proposal)
 {
-    return text::escape_json(json) + '\n';
-}
-
-Outcome<void> print(const Proposal& proposal)
-{
-    return console::print(line(proposal.to_json()));
+    return report_done(json_line(proposal.to_json()));
 }
 
 void warn_about(const proposals::Listing& listing)
@@ -89,7 +84,7 @@ Outcome<void> run(const Propose& propose, const Home& home)
     auto content = TRY(
         read_bounded(propose.request.payload, max_proposal, "proposal input must be a regular file of at most 4 MiB"));
     const auto request = TRY(build_request(propose.request, std::move(content)));
-    return print(TRY(Store(home).create(request, propose.title, propose.note)));
+    return report(TRY(Store(home).create(request, propose.title, propose.note)));
 }
 
 Outcome<void> run(const ProposalCmd::List&, const Home& home)
@@ -99,17 +94,17 @@ Outcome<void> run(const ProposalCmd::List&, const Home& home)
     std::vector<std::string> items;
     for (const auto& proposal : listing.proposals)
         items.push_back(proposal.to_json());
-    return console::print(line(fmt::format("[{}]", fmt::join(items, ","))));
+    return print_json(fmt::format("[{}]", fmt::join(items, ",")));
 }
 
 Outcome<void> run(const ProposalCmd::Show& show, const Home& home)
 {
-    return print(TRY(Store(home).show(show.id)));
+    return print_json(TRY(Store(home).show(show.id)).to_json());
 }
 
 Outcome<void> run(const ProposalCmd::Reject& reject, const Home& home)
 {
-    return print(TRY(Store(home).reject(reject.id)));
+    return report(TRY(Store(home).reject(reject.id)));
 }
 
 Outcome<void> run(const ProposalCmd::Archive& archive, const Home& home)
@@ -125,7 +120,7 @@ Outcome<void> run(const ProposalCmd::Archive& archive, const Home& home)
     if (archive.malformed)
         quarantined = TRY(store.quarantine_malformed());
     const base::json::Value result = {{"archived", archived}, {"quarantined", quarantined}};
-    return console::print(line(result.dump()));
+    return report_done(json_line(result.dump()));
 }
 
 Outcome<void> run(const ProposalCmd::Sign& sign, const Home& home)
@@ -136,11 +131,9 @@ Outcome<void> run(const ProposalCmd::Sign& sign, const Home& home)
         .send = [&](const UrMessage& request) { return phone.send(request); },
     };
     const auto answered = TRY(Store(home).sign_with(sign.id, sign.expected_sha256, road));
-    const auto printed = print(answered.proposal);
+    const auto reported = report(answered.proposal);
     if (!answered.unrecorded)
-        return printed;
-    if (!printed)
-        notice(line(answered.proposal.to_json()));
+        return reported;
     return std::unexpected(
         Failure(*answered.unrecorded).in("Keldo signed, but the answer could not be recorded; keep what is printed"));
 }

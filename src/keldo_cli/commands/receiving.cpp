@@ -86,7 +86,7 @@ Outcome<void> run(const SyncAddresses& command, const Home& home)
     const auto source = phone ? account_sync::ImportSource(account_sync::Bluetooth{phone->fingerprint_hex()})
                               : account_sync::ImportSource(account_sync::Qr());
     const auto receipt = TRY(store.merge_shared(sync, source));
-    return console::print(receipt.to_json() + '\n');
+    return report_done(json_line(receipt.to_json()));
 }
 
 } // namespace keldo_cli::commands

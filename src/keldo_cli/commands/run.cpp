@@ -1,5 +1,8 @@
 #include "keldo_cli/commands/run.h"
 
+#include "keldo_cli/console.h"
+#include "keldo_cli/text.h"
+
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -71,9 +74,22 @@ Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::stri
     return std::unexpected(Failure(problem.io).in(fmt::format("reading {}", path.string())));
 }
 
-std::unexpected<Failure> not_built(std::string_view what)
+std::string json_line(std::string_view json)
 {
-    return refuse(fmt::format("{} is not part of this build yet; nothing was done", what));
+    return text::escape_json(json) + '\n';
+}
+
+Outcome<void> print_json(std::string_view json)
+{
+    return console::print(json_line(json));
+}
+
+Outcome<void> report_done(std::string_view text)
+{
+    const auto printed = console::print(text);
+    if (!printed)
+        console::notice(text);
+    return printed;
 }
 
 } // namespace keldo_cli::commands

@@ -61,7 +61,11 @@ Outcome<void> save_out(const Path& path, base::ByteView content, files::Existing
 // All of a file that the user named. One that isn't regular, or larger, is refused in the words given.
 Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::string_view refusal);
 
-// What a command returns whose work this build can't do yet.
-std::unexpected<Failure> not_built(std::string_view what);
+// A line of JSON, which is what the commands for other programs print.
+std::string json_line(std::string_view json);
+Outcome<void> print_json(std::string_view json);
+
+// Says what was done, if need be where errors are: it can't be taken back.
+Outcome<void> report_done(std::string_view text);
 
 } // namespace keldo_cli::commands

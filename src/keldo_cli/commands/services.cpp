@@ -1,10 +1,8 @@
 #include "base/json.h"
 #include "keldo_cli/commands/run.h"
-#include "keldo_cli/console.h"
 #include "keldo_cli/files.h"
 #include "keldo_cli/hypercore.h"
 #include "keldo_cli/native_host/host.h"
-#include "keldo_cli/text.h"
 
 #include <algorithm>
 #include <optional>
@@ -62,7 +60,7 @@ Outcome<void> run(const Hypercore& command, const Home& home)
 {
     auto answers = hypercore::answer_slot();
     const auto result = TRY(hypercore::dispatch(home, TRY(read_operation(command.request)), answers));
-    return console::print(text::escape_json(result.dump()) + '\n');
+    return print_json(result.dump());
 }
 
 } // namespace keldo_cli::commands

@@ -8,6 +8,7 @@
 
 namespace keldo_cli::proposals
 {
+
 Outcome<void> Store::move_aside(std::string_view name, std::string_view side, std::string_view new_name) const
 {
     const auto folder = root_.within(side);

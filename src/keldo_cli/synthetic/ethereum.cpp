@@ -29,15 +29,8 @@ using quorvant_ethereum::Address;
 constexpr std::uint64_t sepolia = 11155111;
 constexpr std::uint64_t deadline = 2000000000;
 
-constexpr Address filled(std::uint8_t value)
-{
-    Address address;
-    address.fill(value);
-    return address;
-}
-
 constexpr Address burned = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xde, 0xad};
-constexpr Address token = filled(0x11), second_token = filled(0x22), safe = filled(0x33);
+constexpr Address token = filled<20>(0x11), second_token = filled<20>(0x22), safe = filled<20>(0x33);
 constexpr Address router = {0x3f, 0xc9, 0x1a, 0x3a, 0xfd, 0x70, 0x39, 0x5c, 0xd4, 0x96,
                             0xc6, 0x47, 0xd5, 0xa6, 0xcc, 0x9d, 0x4b, 0x2b, 0x7f, 0xad};
 constexpr Address multi_send = {0x38, 0x86, 0x9b, 0xf6, 0x6a, 0x61, 0xcf, 0x6b, 0xdb, 0x99,

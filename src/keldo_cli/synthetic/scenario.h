@@ -32,6 +32,15 @@ struct Scenario {
 
 std::span<const Scenario> scenarios();
 
+// An address or hash that is nobody's: one byte over and over.
+template<std::size_t Size>
+constexpr base::ByteArray<Size> filled(std::uint8_t value)
+{
+    base::ByteArray<Size> bytes;
+    bytes.fill(value);
+    return bytes;
+}
+
 namespace ethereum
 {
 Build build;

@@ -17,14 +17,7 @@ namespace
 using base::Bytes;
 using trenvik::Address;
 
-constexpr Address filled(std::uint8_t value)
-{
-    Address address;
-    address.fill(value);
-    return address;
-}
-
-constexpr Address account_itself = filled(0xff); // stands for the user's account in the table below
+constexpr Address account_itself = filled<32>(0xff); // stands for the user's account in the table below
 constexpr Address system_program = {};
 constexpr Address token_program = trenvik::address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA");
 constexpr Address swig_program = trenvik::address("swigypWHEksbC64pWKwah1WTeh9JXwx8H1rJHLdbQMB");
@@ -64,7 +57,7 @@ Bytes transfer_checked(const Address&)
 Bytes create_wallet(const Address& account)
 {
     constexpr U8 wallet_bump = 254, system_bump = 253;
-    return joined(U16{0}, U16{1}, U16{32}, wallet_bump, system_bump, filled(0x55), account, U16{1}, U16{8}, U32{16},
+    return joined(U16{0}, U16{1}, U16{32}, wallet_bump, system_bump, filled<32>(0x55), account, U16{1}, U16{8}, U32{16},
                   U64{1'000'000});
 }
 
@@ -84,13 +77,13 @@ struct Sample {
 // The last key is the program.
 const Sample* sample(std::string_view scenario)
 {
-    static const std::vector<Address> wallet_keys = {account_itself, filled(0x66), filled(0x77), system_program,
+    static const std::vector<Address> wallet_keys = {account_itself, filled<32>(0x66), filled<32>(0x77), system_program,
                                                      swig_program};
     static const Sample samples[] = {
-        {"sol-transfer", {1, 0, 1}, {account_itself, filled(0x11), system_program}, {0, 1}, transfer},
+        {"sol-transfer", {1, 0, 1}, {account_itself, filled<32>(0x11), system_program}, {0, 1}, transfer},
         {"sol-token-transfer",
          {1, 0, 2},
-         {account_itself, filled(0x11), filled(0x22), filled(0x33), token_program},
+         {account_itself, filled<32>(0x11), filled<32>(0x22), filled<32>(0x33), token_program},
          {1, 3, 2, 0},
          transfer_checked},
         {"swig-create", {1, 0, 2}, wallet_keys, {0, 1, 2, 3}, create_wallet},

@@ -58,7 +58,7 @@ Document transaction(const AccountExport& account, const PublicKey& key, const H
     out.global.coin_type = network.coin_type;
 
     auto& input = out.transparent.inputs.emplace_back();
-    input.prevout_txid.fill(0x53);
+    input.prevout_txid = filled<32>(0x53);
     input.value = 110'000;
     input.script_pubkey = pay_to(base::hash160(key));
     const Path path{fingerprint,
@@ -67,9 +67,7 @@ Document transaction(const AccountExport& account, const PublicKey& key, const H
 
     auto& output = out.transparent.outputs.emplace_back();
     output.value = 100'000; // the difference is the fee
-    base::ByteArray<20> recipient;
-    recipient.fill(0x42);
-    output.script_pubkey = pay_to(recipient);
+    output.script_pubkey = pay_to(filled<20>(0x42));
     out.sapling.bsk.emplace(); // zeros: nothing is shielded, and nothing will be
     return out;
 }
