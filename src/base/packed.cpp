@@ -2,8 +2,6 @@
 
 #include "base/text.h"
 
-#include <limits>
-
 #include <fmt/format.h>
 
 namespace base::packed

@@ -82,7 +82,7 @@ Outcome<base::Bytes> unhex(std::string_view digits, std::string_view refusal)
 {
     auto bytes = base::unhex(digits);
     if (!bytes)
-        return refuse(std::string(refusal));
+        return refuse(refusal);
     return *std::move(bytes);
 }
 

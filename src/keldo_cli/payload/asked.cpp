@@ -3,6 +3,7 @@
 #include "base/hash.h"
 #include "keldo_decode/review/store.h"
 #include "keldo_keys/signature.h"
+#include "quorvant_intents/message.h"
 
 #include <algorithm>
 #include <iterator>
@@ -44,12 +45,6 @@ std::optional<base::Bytes> near_signer(ByteView transaction)
     const auto kind = rest.take(1);
     const auto key = kind && kind->front() < std::size(key_sizes) ? rest.take(key_sizes[kind->front()]) : std::nullopt;
     return key ? std::optional(base::copy(*key)) : std::nullopt;
-}
-
-void put_borsh(base::Bytes& out, std::string_view text)
-{
-    base::append(out, base::little_endian(static_cast<std::uint32_t>(text.size())));
-    base::append(out, base::bytes_of(text));
 }
 
 } // namespace
@@ -158,16 +153,12 @@ Asked asked(urtypes::NearSignRequest&& request)
 
 Asked asked(urtypes::NearNep413Request&& request)
 {
-    constexpr std::uint32_t tag = (std::uint32_t{1} << 31) + 413;
-    auto message = base::copy(base::little_endian(tag));
-    put_borsh(message, request.message);
-    base::append(message, request.nonce);
-    put_borsh(message, request.recipient);
-    message.push_back(request.callback_url.has_value());
-    if (request.callback_url)
-        put_borsh(message, *request.callback_url);
+    const quorvant_intents::Nep413Payload message{.message = std::move(request.message),
+                                                  .nonce = {request.nonce},
+                                                  .recipient = std::move(request.recipient),
+                                                  .callback_url = std::move(request.callback_url)};
     Asked out{.request_id = request.request_id};
-    out.messages.emplace_back(base::copy(base::sha256(message)));
+    out.messages.emplace_back(base::copy(base::sha256(message.signed_bytes())));
     return out;
 }
 
