@@ -77,7 +77,7 @@ AccountId PublicKey::account() const
     if (curve == Curve::Ed25519)
         return {base::hex(bytes)};
     const auto hash = base::keccak256({base::bytes_of(curve == Curve::P256 ? "p256" : ""), bytes});
-    return {"0x" + base::hex(base::ByteView(hash).last(20))};
+    return {base::prefixed_hex(base::ByteView(hash).last(20))};
 }
 
 std::expected<Signature, std::string> Signature::parse(std::string_view text, Curve usual)

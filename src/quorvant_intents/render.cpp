@@ -135,12 +135,11 @@ private:
 
     std::optional<std::string_view> withdrawal_address() const
     {
-        const auto* token = intent_.find<AccountId>("token");
         if (intent_.kind->name != "ft_withdraw")
             return std::nullopt;
-        return quorvant_intents::withdrawal_address(*token, *intent_.find<AccountId>("receiver_id"),
-                                                    *intent_.find<std::string>("memo"),
-                                                    intent_.find<std::string>("msg") != nullptr);
+        return quorvant_intents::withdrawal_address(
+            *intent_.find<AccountId>("token"), *intent_.find<AccountId>("receiver_id"),
+            *intent_.find<std::string>("memo"), intent_.find<std::string>("msg") != nullptr);
     }
 
     void token_amount(std::string_view label, const TokenAmount& amount)
@@ -173,8 +172,7 @@ bool is_implicit(std::string_view account)
 {
     const bool is_short = account.starts_with("0x") || account.size() == 40;
     const auto digits = account.substr(account.starts_with("0x") ? 2 : 0);
-    return digits.size() == (is_short ? 40 : 64) &&
-           std::ranges::all_of(digits, [](char c) { return base::hex_digit(c) >= 0; });
+    return digits.size() == (is_short ? 40 : 64) && base::is_lowercase_hex(digits);
 }
 
 // What a signature is worth: who made it, and whether the account is theirs.

@@ -3,6 +3,7 @@
 #include "base/json_record.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "quorvant_intents/text.h"
 
 #include <algorithm>
 
@@ -70,8 +71,8 @@ struct TokenMetadataValue {
     static const json::Record record;
 };
 constexpr json::Field value_fields[] = {
-    json::field<&TokenMetadataValue::symbol>("symbol"),
-    json::field<&TokenMetadataValue::decimals>("decimals"),
+    json::readable<&TokenMetadataValue::symbol>("symbol"),
+    json::readable<&TokenMetadataValue::decimals>("decimals"),
 };
 constinit const json::Record TokenMetadataValue::record{"TokenMetadataValue", value_fields, true};
 
@@ -99,7 +100,7 @@ Checked<TokenMeta> read_value(std::string_view text)
         return std::unexpected(fmt::format("decimals {} out of range", value->decimals));
     if (value->symbol.empty() || value->symbol.size() > max_symbol_bytes)
         return std::unexpected(fmt::format("symbol length {} out of range", value->symbol.size()));
-    if (!std::ranges::all_of(value->symbol, [](char c) { return c >= ' ' && c <= '~' && c != '\\'; }))
+    if (charset_safe(value->symbol) != value->symbol)
         return std::unexpected("symbol contains characters outside printable ASCII");
     return TokenMeta{std::move(value->symbol), Provenance::Unsigned, value->decimals};
 }

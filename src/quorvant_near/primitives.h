@@ -6,7 +6,6 @@
 #include "quorvant_intents/account.h"
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 #include <tuple>

@@ -18,7 +18,7 @@ struct NearWithdrawArgs {
     std::string amount;
     static const json::Record record;
 };
-constexpr json::Field withdraw_fields[] = {json::field<&NearWithdrawArgs::amount>("amount")};
+constexpr json::Field withdraw_fields[] = {json::readable<&NearWithdrawArgs::amount>("amount")};
 constinit const json::Record NearWithdrawArgs::record{"NearWithdrawArgs", withdraw_fields};
 
 struct NoArgs {
