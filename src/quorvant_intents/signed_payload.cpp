@@ -76,7 +76,7 @@ Result<std::int64_t> read_timestamp(Value&& value)
         return moment->seconds;
     std::int64_t seconds = 0;
     const auto* const end = text.data() + text.size();
-    if (text.empty() || std::from_chars(text.data(), end, seconds).ptr != end)
+    if (std::from_chars(text.data(), end, seconds) != std::from_chars_result{end, std::errc{}})
         return refuse("expected a time such as 2030-01-01T00:00:00Z, or in seconds");
     return seconds;
 }

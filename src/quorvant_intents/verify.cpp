@@ -94,7 +94,8 @@ std::optional<TonAddress> parse_ton_address(std::string_view text)
         std::int32_t workchain = 0;
         const auto* const end = text.data() + colon;
         const auto account = base::unhex(text.substr(colon + 1));
-        if (colon == 0 || std::from_chars(text.data(), end, workchain).ptr != end || !account || account->size() != 32)
+        if (std::from_chars(text.data(), end, workchain) != std::from_chars_result{end, std::errc{}} || !account ||
+            account->size() != 32)
             return std::nullopt;
         return TonAddress{static_cast<std::uint32_t>(workchain), base::to_array<32>(*account)};
     }

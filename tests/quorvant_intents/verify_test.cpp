@@ -143,6 +143,17 @@ TEST(TonConnect, RefusesWhatIsSignedBehindItsDeadline)
     EXPECT_EQ(extract(payload).payload.error(), "only text payload supported");
 }
 
+TEST(TonConnect, TakesNoNumberForZeroThatIsTooLarge)
+{
+    auto payload = test::json_data("vectors.json").at("signed").at("ton_connect");
+    payload.at("address").get_ref<std::string&>().insert(0, "429496729");
+    EXPECT_EQ(signer(extract(payload)), "failed");
+    payload.at("timestamp") = "99999999999999999999";
+    const auto args = Value{{"signed", Value::array({payload})}}.dump();
+    EXPECT_EQ(quorvant_intents::args::decode_args(base::bytes_of(args)).error(),
+              "expected a time such as 2030-01-01T00:00:00Z, or in seconds at line 1 column 788");
+}
+
 TEST(TonConnect, ReadsBothFormsOfAnAddress)
 {
     auto payload = test::json_data("vectors.json").at("signed").at("ton_connect");
