@@ -27,7 +27,7 @@ bool is_byte(const Value& value)
 std::string format_list(const Value& list, std::string_view replacement)
 {
     if (!list.empty() && std::ranges::all_of(list, is_byte))
-        return "0x" + base::hex(list.get<base::Bytes>());
+        return base::prefixed_hex(list.get<base::Bytes>());
     std::string text = "[";
     for (const auto& item : list)
         text.append(text.size() == 1 ? "" : ",").append(format_arg_value(item, replacement));

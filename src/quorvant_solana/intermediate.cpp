@@ -9,6 +9,7 @@
 #include "quorvant_solana/confidential_transfer.h"
 #include "trenvik/compute_budget_program.h"
 #include "trenvik/parser.h"
+#include "trenvik/program_address.h"
 
 #include <expected>
 #include <string>
@@ -145,7 +146,7 @@ SolanaIntermediateInstruction build_intermediate_instruction(const trenvik::Mess
         out.parsed = convert(*instruction.parsed_instruction);
     if (source == RegisteredSource::Builtin)
         add_native(out, *find_program(id), compiled.data);
-    if (id == trenvik::address("TokenzQdBNbLqP5VEhdkAS6EPFLC1PHnBqCXEpPxuEb")) {
+    if (id == trenvik::token_2022_program) {
         std::vector<std::string> texts;
         for (const auto account : compiled.accounts)
             texts.push_back(text_of(accounts[account]));

@@ -30,11 +30,8 @@ constexpr AccountClass classes[] = {{", Signer, Writable", "SW"}, {", Signer", "
 
 std::size_t class_of(const trenvik::Message& message, std::size_t index)
 {
-    const auto& header = message.header;
-    const std::size_t signers = header.required_signatures;
-    if (index < signers)
-        return index + header.readonly_signed < signers ? 0 : 1;
-    return index + header.readonly_unsigned < message.account_keys.size() ? 2 : 3;
+    const std::size_t writable = index < message.header.required_signatures ? 0 : 2;
+    return is_writable(message, index) ? writable : writable + 1;
 }
 
 std::string plural(std::size_t count, std::string_view noun)

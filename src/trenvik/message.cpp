@@ -181,6 +181,13 @@ base::Bytes write(const Transaction& transaction)
     return out.take();
 }
 
+bool is_writable(const Message& message, std::size_t index)
+{
+    const auto& header = message.header;
+    return index < header.required_signatures ? index + header.readonly_signed < header.required_signatures
+                                              : index + header.readonly_unsigned < message.account_keys.size();
+}
+
 std::optional<std::string_view> sanitize(const Message& message)
 {
     constexpr std::string_view out_of_bounds = "index out of bounds";

@@ -79,6 +79,9 @@ Result<std::vector<base::ByteArray<64>>> read_signatures(base::Cursor& input);
 base::Bytes write(const Message& message);
 base::Bytes write(const Transaction& transaction);
 
+// Whether the header counts one of the message's own accounts among those to write to.
+bool is_writable(const Message& message, std::size_t index);
+
 // Why the chain would refuse a message for its counts and indexes, as in "index out of bounds".
 std::optional<std::string_view> sanitize(const Message& message);
 

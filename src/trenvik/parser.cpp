@@ -4,6 +4,7 @@
 #include "base/hex.h"
 #include "base/result.h"
 #include "base/text.h"
+#include "trenvik/program_address.h"
 #include "trenvik/system_program.h"
 
 #include <algorithm>
@@ -17,8 +18,6 @@ namespace trenvik
 namespace
 {
 
-constexpr auto spl_token = address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA");
-constexpr auto token_2022 = address("TokenzQdBNbLqP5VEhdkAS6EPFLC1PHnBqCXEpPxuEb");
 constexpr auto upgradeable_loader = address("BPFLoaderUpgradeab1e11111111111111111111111");
 
 std::bitset<256> called_programs(const Message& message)
@@ -149,7 +148,7 @@ Result<Transfers> decode_transfers(const Message& message, std::span<const Accou
         const Walk walk(instruction, accounts);
         if (program == system_program::id)
             TRY(walk.add_system_transfer(out.transfers));
-        else if (program == spl_token || program == token_2022)
+        else if (program == spl_token_program || program == token_2022_program)
             TRY(walk.add_token_transfer(out.spl_transfers));
     }
     return out;
@@ -226,16 +225,13 @@ Result<Transaction> parse_solana_transaction(std::string_view digits, bool full_
 
 std::vector<AccountAddress> resolve_accounts(const Message& message)
 {
-    const auto& header = message.header;
-    const auto keys = message.account_keys.size();
     const auto called = called_programs(message);
     const bool may_write_programs = std::ranges::count(message.account_keys, upgradeable_loader) > 0;
     std::vector<AccountAddress> accounts;
-    for (std::size_t i = 0; i < std::min<std::size_t>(keys, 256); ++i) {
-        const bool writable = i < header.required_signatures ? i + header.readonly_signed < header.required_signatures
-                                                             : i + header.readonly_unsigned < keys;
-        accounts.emplace_back(SolanaAccount{base::base58(message.account_keys[i]), i < header.required_signatures,
-                                            writable && (may_write_programs || !called[i])});
+    for (std::size_t i = 0; i < std::min<std::size_t>(message.account_keys.size(), 256); ++i) {
+        accounts.emplace_back(SolanaAccount{base::base58(message.account_keys[i]),
+                                            i < message.header.required_signatures,
+                                            is_writable(message, i) && (may_write_programs || !called[i])});
     }
     append_lookups(accounts, message, &AddressTableLookup::writable_indexes);
     append_lookups(accounts, message, &AddressTableLookup::readonly_indexes);

@@ -12,10 +12,7 @@ namespace quorvant_solana::presets
 namespace
 {
 
-constexpr Address token_programs[] = {
-    trenvik::address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA"),
-    trenvik::address("TokenzQdBNbLqP5VEhdkAS6EPFLC1PHnBqCXEpPxuEb"),
-};
+constexpr Address token_programs[] = {trenvik::spl_token_program, trenvik::token_2022_program};
 
 // In the order of `Ownership`.
 constexpr struct {
