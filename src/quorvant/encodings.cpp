@@ -77,16 +77,20 @@ std::expected<base::Bytes, HexError> decode_hex(std::string_view text)
     return *std::move(bytes);
 }
 
-std::expected<base::ByteArray<32>, DecodeHexArrayError> decode_hex_array(std::string_view text)
+template<std::size_t N>
+std::expected<base::ByteArray<N>, DecodeHexArrayError> decode_hex_array(std::string_view text)
 {
     const auto bytes = decode_hex(text);
     if (!bytes)
         return std::unexpected(DecodeHexArrayError{bytes.error()});
-    const auto array = base::exact<32>(*bytes);
+    const auto array = base::exact<N>(*bytes);
     if (!array)
-        return std::unexpected(DecodeHexArrayError{WrongLength{32, bytes->size()}});
+        return std::unexpected(DecodeHexArrayError{WrongLength{N, bytes->size()}});
     return *array;
 }
+
+template std::expected<base::ByteArray<32>, DecodeHexArrayError> decode_hex_array(std::string_view text);
+template std::expected<base::ByteArray<64>, DecodeHexArrayError> decode_hex_array(std::string_view text);
 
 std::expected<base::Bytes, std::string> decode(std::string_view text)
 {

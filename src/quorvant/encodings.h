@@ -46,7 +46,10 @@ struct DecodeHexArrayError {
 std::optional<std::string_view> split_hex_prefix(std::string_view text);
 
 std::expected<base::Bytes, HexError> decode_hex(std::string_view text);
-std::expected<base::ByteArray<32>, DecodeHexArrayError> decode_hex_array(std::string_view text);
+
+// Takes 32 bytes or 64.
+template<std::size_t N = 32>
+std::expected<base::ByteArray<N>, DecodeHexArrayError> decode_hex_array(std::string_view text);
 
 // Bytes in the encoding that is detected, or why they are none.
 std::expected<base::Bytes, std::string> decode(std::string_view text);

@@ -40,15 +40,13 @@ Checked read_hex(std::string_view text, std::string_view refusal)
     return *std::move(bytes);
 }
 
-Checked read_hex_array(std::string_view text, std::size_t size, std::string_view refusal)
+template<std::size_t N>
+std::expected<base::ByteArray<N>, std::string> read_hex_array(std::string_view text, std::string_view refusal)
 {
-    using encodings::DecodeHexArrayError;
-    auto bytes = encodings::decode_hex(text);
-    if (bytes && bytes->size() == size)
-        return *std::move(bytes);
-    const auto error = bytes ? DecodeHexArrayError{encodings::WrongLength{size, bytes->size()}}
-                             : DecodeHexArrayError{bytes.error()};
-    return std::unexpected(fmt::format("{} {}", refusal, error.message()));
+    const auto bytes = encodings::decode_hex_array<N>(text);
+    if (!bytes)
+        return std::unexpected(fmt::format("{} {}", refusal, bytes.error().message()));
+    return *bytes;
 }
 
 // Whether the bytes have the form of a point, on the curve or not.
@@ -59,7 +57,7 @@ bool is_point(base::ByteView key)
 
 Checked verify_ed25519(const SignatureMetadata& signature, std::string_view key_text, const base::Digest& prehash)
 {
-    const auto bytes = TRY(read_hex_array(signature.value, 64, "Invalid signature"));
+    const auto bytes = TRY(read_hex_array<64>(signature.value, "Invalid signature"));
     auto key = TRY(parse_signer_key(SignatureAlgorithm::Ed25519, key_text));
     if (crypto_sign_verify_detached(bytes.data(), prehash.data(), prehash.size(), key.data()) != 0)
         return std::unexpected("Signature verification failed: not made by this key");
@@ -88,10 +86,10 @@ std::string_view name(SignatureAlgorithm algorithm)
 std::expected<base::Bytes, std::string> parse_signer_key(SignatureAlgorithm algorithm, std::string_view key)
 {
     if (algorithm == SignatureAlgorithm::Ed25519) {
-        auto bytes = TRY(read_hex_array(key, 32, "Invalid public key"));
+        const auto bytes = TRY(read_hex_array<32>(key, "Invalid public key"));
         if (crypto_core_ed25519_is_valid_point(bytes.data()) != 1)
             return std::unexpected("Invalid public key: not a point of the curve");
-        return bytes;
+        return base::copy(bytes);
     }
     const auto point = TRY(read_hex(key, "Invalid public key hex"));
     if (!is_point(point))

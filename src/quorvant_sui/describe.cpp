@@ -23,11 +23,6 @@ std::string name_of(const SuiProgrammableMoveCall& call)
     return call.module.text + "::" + call.function.text;
 }
 
-bool is_coin_call(const SuiProgrammableMoveCall& call, std::string_view function)
-{
-    return ptb::is_call(call, sui_framework, "coin", function);
-}
-
 } // namespace
 
 std::string Describer::Changes::qualify(std::string text) const
@@ -74,12 +69,12 @@ std::string Describer::describe_called(const SuiProgrammableMoveCall& call, std:
                                        const std::optional<std::string>& type, int depth)
 {
     const auto named = call.type_arguments.empty() ? type : type_tag_to_string(call.type_arguments[0]);
-    if (is_coin_call(call, "from_balance")) {
+    if (ptb::is_coin_call(call, "from_balance")) {
         if (!named || call.arguments.empty())
             return "a coin (amount not in transaction)";
         return describe_balance(call.arguments[0], place, *named, depth + 1).value_or("an empty coin");
     }
-    if (is_coin_call(call, "redeem_funds"))
+    if (ptb::is_coin_call(call, "redeem_funds"))
         return named ? describe_redeemed(call, place, *named)
                      : "a coin from an address balance (amount not in transaction)";
     return fmt::format("an object returned by {} at command {}", name_of(call), place);
@@ -123,22 +118,19 @@ std::optional<std::string> Describer::describe_balance(const SuiArgument& balanc
     if (call == nullptr || is_exhausted(depth))
         return other(type);
     const auto changes = find_changes(balance, *producer, consumer, type, depth);
-    if (is_coin_call(*call, "into_balance")) {
+    if (ptb::is_coin_call(*call, "into_balance")) {
         if (call->arguments.empty())
             return std::nullopt;
         return changes.qualify(describe_coin(call->arguments[0], *producer, type, depth + 1));
     }
-    const auto is_balance_call = [&](std::string_view function) {
-        return ptb::is_call(*call, sui_framework, "balance", function);
-    };
-    if (is_balance_call("split")) {
+    if (ptb::is_balance_call(*call, "split")) {
         const auto units =
             call->arguments.size() < 2 ? std::nullopt : decode_pure_amount(*block_, call->arguments[1], *producer);
         return changes.qualify(units ? coin_amount(*units, type).text() + " split from another balance" : other(type));
     }
-    if (is_balance_call("redeem_funds"))
+    if (ptb::is_balance_call(*call, "redeem_funds"))
         return changes.qualify(describe_redeemed(*call, *producer, type));
-    if (!is_balance_call("zero"))
+    if (!ptb::is_balance_call(*call, "zero"))
         return changes.qualify(fmt::format("{} returned by {} at command {} (amount not in transaction)",
                                            coin_name(type), name_of(*call), *producer));
     if (changes.is_unknown || (changes.is_reduced && !changes.added.empty()))

@@ -9,13 +9,6 @@ namespace quorvant_sui
 namespace
 {
 
-using quorvant::QuorvantError;
-
-std::unexpected<QuorvantError> undecoded(std::string text)
-{
-    return quorvant::refuse(QuorvantError::Kind::DecodeError, std::move(text));
-}
-
 // What an input holds if it isn't what was asked for.
 std::string_view kind_of(const SuiCallArg& input)
 {
@@ -32,6 +25,11 @@ quorvant::Result<bool> decode_flag(base::ByteView bytes)
 }
 
 } // namespace
+
+std::unexpected<quorvant::QuorvantError> undecoded(std::string text)
+{
+    return quorvant::refuse(quorvant::QuorvantError::Kind::DecodeError, std::move(text));
+}
 
 template<class T>
 quorvant::Result<T> decode_number(const SuiCallArg& input)

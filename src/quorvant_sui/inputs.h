@@ -3,10 +3,13 @@
 #include "quorvant_sui/ptb.h"
 
 #include <cstdint>
+#include <string>
 
 // What the inputs of a transaction hold, and the arguments that name them.
 namespace quorvant_sui
 {
+
+std::unexpected<quorvant::QuorvantError> undecoded(std::string text);
 
 // A boolean, or an unsigned number of 32, 64 or 128 bits.
 template<class T>

@@ -199,6 +199,16 @@ bool is_call(const SuiProgrammableMoveCall& call, const SuiAddress& package, std
     return call.package == package && call.module.text == module && call.function.text == function;
 }
 
+bool is_balance_call(const SuiProgrammableMoveCall& call, std::string_view function)
+{
+    return is_call(call, sui_framework, "balance", function);
+}
+
+bool is_coin_call(const SuiProgrammableMoveCall& call, std::string_view function)
+{
+    return is_call(call, sui_framework, "coin", function);
+}
+
 quorvant::Result<SuiArgument> argument_at(const SuiArguments& arguments, std::size_t position, std::string_view name)
 {
     if (position >= arguments.size())

@@ -84,6 +84,9 @@ bool is_balance_or_coin_call(const SuiProgrammableMoveCall& call);
 
 bool is_call(const SuiProgrammableMoveCall& call, const SuiAddress& package, std::string_view module,
              std::string_view function);
+// Of the framework.
+bool is_balance_call(const SuiProgrammableMoveCall& call, std::string_view function);
+bool is_coin_call(const SuiProgrammableMoveCall& call, std::string_view function);
 
 quorvant::Result<SuiArgument> argument_at(const SuiArguments& arguments, std::size_t position, std::string_view name);
 quorvant::Result<const SuiCallArg*> input_at(const Block& block, const SuiArgument& argument, std::string_view name);

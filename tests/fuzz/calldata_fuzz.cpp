@@ -8,6 +8,7 @@
 #include "quorvant_ethereum/uniswap/config.h"
 #include "quorvant_ethereum/uniswap/permit2.h"
 #include "quorvant_ethereum/uniswap/universal_router.h"
+#include "tests/fuzz/weight.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,18 +17,6 @@ using namespace quorvant_ethereum;
 
 namespace
 {
-
-// The memory that a field takes, about.
-std::size_t weight(const quorvant::SignablePayloadField& field)
-{
-    std::size_t sum = sizeof(field) + 2 * field.common.fallback_text.size();
-    const auto* preview = field.as<quorvant::SignablePayloadFieldPreviewLayout>();
-    if (preview == nullptr || !preview->expanded)
-        return sum;
-    for (const auto& row : preview->expanded->fields)
-        sum += weight(row.signable_payload_field);
-    return sum;
-}
 
 // What is shown of a call must stay a small multiple of it.
 void check(const std::optional<quorvant::SignablePayloadField>& field, std::size_t size)

@@ -1,6 +1,7 @@
 // Feeds: quorvant_solana
 #include "base/hex.h"
 #include "quorvant_solana/converter.h"
+#include "tests/fuzz/weight.h"
 #include "trenvik/parser.h"
 #include "trenvik/vault_message.h"
 
@@ -9,18 +10,6 @@
 
 namespace
 {
-
-// The memory that a field takes, about.
-std::size_t weight(const quorvant::SignablePayloadField& field)
-{
-    std::size_t sum = sizeof(field) + 2 * field.common.fallback_text.size();
-    const auto* preview = field.as<quorvant::SignablePayloadFieldPreviewLayout>();
-    if (preview == nullptr)
-        return sum;
-    for (const auto& row : preview->expanded->fields)
-        sum += weight(row.signable_payload_field);
-    return sum;
-}
 
 // Every instruction has its field, and what is shown grows in step with the input.
 void show(trenvik::Message message)

@@ -1,27 +1,11 @@
 // Feeds: quorvant_sui
 #include "quorvant_sui/converter.h"
 #include "quorvant_sui/signature.h"
+#include "tests/fuzz/weight.h"
 
 #include <cstdlib>
 
 using namespace quorvant_sui;
-
-namespace
-{
-
-// The memory that a field takes, about.
-std::size_t weight(const quorvant::SignablePayloadField& field)
-{
-    std::size_t sum = sizeof(field) + 2 * field.common.fallback_text.size();
-    const auto* preview = field.as<quorvant::SignablePayloadFieldPreviewLayout>();
-    if (preview == nullptr || !preview->expanded)
-        return sum;
-    for (const auto& row : preview->expanded->fields)
-        sum += weight(row.signable_payload_field);
-    return sum;
-}
-
-} // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
 {

@@ -73,8 +73,7 @@ private:
     bool takes_in(std::size_t user)
     {
         const auto* call = context_.block.call(user);
-        if (call == nullptr || !ptb::is_call(*call, sui_framework, balance_module, "join") ||
-            !is_given(*call, 0, value_))
+        if (call == nullptr || !ptb::is_balance_call(*call, "join") || !is_given(*call, 0, value_))
             return false;
         if (call->arguments.size() >= 2)
             add(call->arguments[1], user);
@@ -152,7 +151,7 @@ private:
         }
         const auto* call = context_.block.call(user);
         const bool is_sent = call != nullptr && call->arguments.size() >= 2 && is_given(*call, 0, value_) &&
-                             (ptb::is_call(*call, sui_framework, coin_module, "send_funds") ||
+                             (ptb::is_coin_call(*call, "send_funds") ||
                               ptb::is_call(*call, sui_framework, "transfer", "public_transfer"));
         if (!is_sent)
             return lost();

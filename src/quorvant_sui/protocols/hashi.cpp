@@ -83,7 +83,7 @@ private:
 
     bool is_setup(const SuiProgrammableMoveCall& call) const
     {
-        if (is_utxo_call(deployment_, call) || ptb::is_call(call, sui_framework, "coin", "into_balance"))
+        if (is_utxo_call(deployment_, call) || ptb::is_coin_call(call, "into_balance"))
             return true;
         if (!ptb::is_balance_or_coin_call(call))
             return false;

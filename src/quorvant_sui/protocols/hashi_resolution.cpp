@@ -13,22 +13,10 @@ namespace
 {
 
 namespace packed = base::packed;
+using ptb::is_balance_call;
+using ptb::is_coin_call;
 using ptb::missing;
 using quorvant::QuorvantError;
-
-std::unexpected<QuorvantError> undecoded(std::string text)
-{
-    return quorvant::refuse(QuorvantError::Kind::DecodeError, std::move(text));
-}
-
-bool is_coin_call(const SuiProgrammableMoveCall& call, std::string_view function)
-{
-    return ptb::is_call(call, sui_framework, "coin", function);
-}
-bool is_balance_call(const SuiProgrammableMoveCall& call, std::string_view function)
-{
-    return ptb::is_call(call, sui_framework, "balance", function);
-}
 
 // Whether a package is of the same line as a deployment.
 bool owns_package(const HashiDeployment& deployment, const SuiAddress& package)
