@@ -1,5 +1,3 @@
-#include "base/hex.h"
-#include "base/text.h"
 #include "keldo_decode/eip712/types.h"
 #include "keldo_decode/eip712/value.h"
 #include "keldo_decode/review/store.h"

@@ -7,6 +7,7 @@
 #include "keldo_decode/cosmos.h"
 #include "keldo_decode/near.h"
 #include "keldo_decode/sui.h"
+#include "keldo_keys/signature.h"
 #include "keldo_wire/account_export/kind.h"
 #include "quorvant_ethereum/address.h"
 
@@ -128,7 +129,7 @@ Result<std::string> cosmos(const Account& account)
 
 Result<base::ByteView> ml_dsa65(base::ByteView public_key)
 {
-    if (public_key.size() != 1952)
+    if (public_key.size() != keldo_keys::ml_dsa_65_key_size)
         return unsupported_account("expected an ML-DSA-65 public key");
     return public_key;
 }

@@ -68,7 +68,7 @@ struct Cosmos {
 };
 using SignPayload = std::variant<EthereumHash, SolanaMessage, Sui, NearTransaction, Nep413, Cosmos>;
 
-using VaultId = base::ByteArray<16>;
+using keldo_multisig::registry::VaultId;
 
 // The account with several owners that a request acts for.
 struct MultisigContext {

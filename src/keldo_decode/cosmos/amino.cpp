@@ -16,10 +16,6 @@ namespace
 
 using namespace review;
 using base::json::Value;
-using proto::Field;
-using proto::Show;
-using proto::Table;
-using proto::Type;
 
 std::unexpected<DecodeError> malformed(std::string_view reason)
 {

@@ -12,10 +12,6 @@ namespace keldo_decode::cosmos
 namespace
 {
 
-using proto::Field;
-using proto::Show;
-using proto::Type;
-
 constexpr Field text(std::uint32_t number, std::string_view name, std::string_view label, Show show = Show::Plain)
 {
     return {number, Type::Text, name, label, show};
@@ -34,7 +30,7 @@ constexpr Field coins(std::uint32_t number, std::string_view name, std::string_v
 constexpr Field any_fields[] = {text(1, "type_url", ""), {2, Type::Bytes, "value"}};
 constexpr Field coin_fields[] = {text(1, "denom", ""), text(2, "amount", "")};
 constexpr Field height_fields[] = {{1, Type::Uint64, "revision_number"}, {2, Type::Uint64, "revision_height"}};
-constexpr proto::Table height{height_fields};
+constexpr Table height{height_fields};
 
 constexpr Field fee_fields[] = {
     coins(1, "amount", "Fee"),
@@ -59,10 +55,7 @@ constexpr Field redelegate[] = {
     text(3, "validator_dst_address", "To validator"),
     one_coin(4, "amount"),
 };
-constexpr Field withdraw_rewards[] = {
-    text(1, "delegator_address", "Delegator"),
-    text(2, "validator_address", "Validator"),
-};
+constexpr Field withdraw_rewards[] = {delegate[0], delegate[1]};
 constexpr Field vote[] = {
     {1, Type::Uint64, "proposal_id", "Proposal"},
     text(2, "voter", "Voter"),
@@ -102,11 +95,7 @@ constexpr Field old_delegate[] = {
     text(0, "validator_addr", "Validator"),
     one_coin(0, "value"),
 };
-constexpr Field delegate_value[] = {
-    text(0, "delegator_address", "Delegator"),
-    text(0, "validator_address", "Validator"),
-    one_coin(0, "value"),
-};
+constexpr Field delegate_value[] = {delegate[0], delegate[1], one_coin(0, "value")};
 constexpr Field shares = text(0, "shares_amount", "Delegation shares", Show::Shares);
 constexpr Field undelegate_shares[] = {delegate[0], delegate[1], shares};
 constexpr Field old_undelegate[] = {old_delegate[0], old_delegate[1], shares};
@@ -143,16 +132,16 @@ constexpr MessageType types[] = {
 
 } // namespace
 
-constexpr proto::Table any{any_fields};
-constexpr proto::Table coin{coin_fields};
-constexpr proto::Table fee{fee_fields};
+constexpr Table any{any_fields};
+constexpr Table coin{coin_fields};
+constexpr Table fee{fee_fields};
 
 std::span<const MessageType> message_types()
 {
     return types;
 }
 
-Result<proto::Record> exact(base::ByteView bytes, const proto::Table& table, std::string_view name)
+Result<Record> exact(base::ByteView bytes, const Table& table, std::string_view name)
 {
     const auto canonical = proto::canonical(bytes, table);
     if (!canonical)
@@ -169,10 +158,10 @@ std::string title(const std::vector<std::string_view>& names)
     auto name = names.front();
     const bool is_known = std::ranges::any_of(
         types, [&](const MessageType& type) { return type.type_url == name || type.has_amino_name(name); });
-    if (!is_known || name.empty())
-        return fmt::format("Cosmos: {}", name);
-    name.remove_prefix(name.find_last_of("./") + 1);
-    name.remove_prefix(name.starts_with("Msg") ? 3 : 0);
+    if (is_known) {
+        name.remove_prefix(name.find_last_of("./") + 1);
+        name.remove_prefix(name.starts_with("Msg") ? 3 : 0);
+    }
     return fmt::format("Cosmos: {}", name);
 }
 

@@ -12,11 +12,17 @@
 namespace keldo_decode::cosmos
 {
 
+using proto::Field;
+using proto::Record;
+using proto::Show;
+using proto::Table;
+using proto::Type;
+
 struct MessageType {
     std::string_view title;
     std::string_view type_url;                   // in protocol buffers; nothing for a form that only amino JSON had
     std::array<std::string_view, 2> amino_names; // the later ones are what older chains say
-    proto::Table table;
+    Table table;
 
     bool has_amino_name(std::string_view name) const
     {
@@ -26,12 +32,12 @@ struct MessageType {
 
 std::span<const MessageType> message_types();
 
-extern const proto::Table any; // a message behind the name of its type
-extern const proto::Table coin;
-extern const proto::Table fee;
+extern const Table any; // a message behind the name of its type
+extern const Table coin;
+extern const Table fee;
 
 // Reads a record that is written in the one form that hides nothing. The name is for refusals.
-Result<proto::Record> exact(base::ByteView bytes, const proto::Table& table, std::string_view name);
+Result<Record> exact(base::ByteView bytes, const Table& table, std::string_view name);
 
 // "Cosmos: Send" for one message of a known type, whose full name is shown otherwise.
 std::string title(const std::vector<std::string_view>& types);
@@ -63,7 +69,7 @@ class MessageRows
 public:
     MessageRows(review::Rows& rows, std::string_view prefix) : rows_(&rows), prefix_(prefix) {}
 
-    void add(const proto::Field& field, const Content& content);
+    void add(const Field& field, const Content& content);
 
 private:
     review::Rows* rows_;

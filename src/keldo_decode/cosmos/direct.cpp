@@ -16,11 +16,6 @@ namespace
 
 using namespace review;
 using base::ByteView;
-using proto::Field;
-using proto::Record;
-using proto::Show;
-using proto::Table;
-using proto::Type;
 
 // The document that is signed, and what it consists of.
 
@@ -246,7 +241,6 @@ constexpr Entry<Direct> direct_document{
 };
 
 } // namespace
-
 } // namespace keldo_decode::cosmos
 
 namespace keldo_decode::review

@@ -19,11 +19,6 @@ namespace
 
 using namespace review;
 using base::ByteView;
-using proto::Field;
-using proto::Record;
-using proto::Show;
-using proto::Table;
-using proto::Type;
 
 constexpr Field bit_array_fields[] = {{1, Type::Uint32, "extra_bits_stored"}, {2, Type::Bytes, "elems"}};
 constexpr Table bit_array{bit_array_fields};

@@ -24,8 +24,7 @@ struct Field {
 
     const StructType* record = nullptr; // or else an elementary type
     quorvant_ethereum::abi::Type elementary = {};
-    std::vector<std::optional<std::uint64_t>> lengths =
-        {}; // of an array, the outermost first; nothing where it is open
+    std::vector<std::optional<std::uint64_t>> lengths = {}; // of an array, the outermost first; nothing if open
 };
 
 struct StructType {

@@ -1,4 +1,3 @@
-#include "base/base58.h"
 #include "base/hash.h"
 #include "base/hex.h"
 #include "keldo_decode/near/fields.h"
@@ -7,8 +6,6 @@
 #include "keldo_decode/review/store.h"
 #include "quorvant_intents/curve.h"
 #include "quorvant_near/converter.h"
-
-#include <limits>
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
