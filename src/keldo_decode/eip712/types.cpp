@@ -14,16 +14,8 @@ namespace
 {
 
 using base::json::Value;
+using quorvant_ethereum::abi::is_identifier;
 using quorvant_ethereum::abi::Type;
-
-bool is_identifier(std::string_view text)
-{
-    const auto is_letter = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$';
-    };
-    return !text.empty() && is_letter(text.front()) &&
-           std::ranges::all_of(text, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
-}
 
 // Whether others could take the name of a type for one that needs no declaration, whatever size stands behind it.
 bool is_built_in(std::string_view name)

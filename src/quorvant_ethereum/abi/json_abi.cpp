@@ -3,6 +3,7 @@
 #include "base/hash.h"
 #include "base/json.h"
 #include "base/result.h"
+#include "quorvant_ethereum/abi/type.h"
 
 #include <algorithm>
 
@@ -35,14 +36,6 @@ Result<const Value*> list(const Value& object, const char* key)
 }
 
 // Names are shown beside the program's own words, so they hold no more than a compiler lets them.
-bool is_identifier(std::string_view name)
-{
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    return !name.empty() && !is_digit(name.front()) && std::ranges::all_of(name, [&](char c) {
-        return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$';
-    });
-}
-
 Result<std::string> name_of(const Value& object)
 {
     auto name = TRY(text(object, "name"));

@@ -223,6 +223,14 @@ bool write(std::string& out, const Type& type, Reader& reader)
 
 } // namespace
 
+bool is_identifier(std::string_view text)
+{
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    return !text.empty() && !is_digit(text.front()) && std::ranges::all_of(text, [&](char c) {
+        return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$';
+    });
+}
+
 std::string format_word(const Type& type, base::ByteView word)
 {
     const auto number = base::u256_from_big_endian(word);

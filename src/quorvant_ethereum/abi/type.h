@@ -34,6 +34,9 @@ struct Type {
     int depth = 0;                // of the types within it
 };
 
+// Whether a compiler takes a text for a name.
+bool is_identifier(std::string_view text);
+
 // Reads a type as Solidity writes it, such as "(uint256,address)[]". The refusal is the reason.
 std::expected<Type, std::string> parse_type(std::string_view text);
 
