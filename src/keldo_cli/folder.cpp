@@ -1,6 +1,6 @@
 #include "keldo_cli/folder.h"
 
-#include "keldo_cli/native_host/cancel.h"
+#include "keldo_cli/cancel.h"
 
 #include <algorithm>
 
@@ -204,10 +204,10 @@ Outcome<base::Descriptor> Folder::locked(files::Result<base::Descriptor> file, s
 {
     if (!file)
         return refuse(file.error(), path_ / name);
-    constexpr std::chrono::milliseconds pause{20};
+    constexpr std::chrono::milliseconds interval{20};
     auto locked = files::lock(*file);
     const auto is_busy = [&] { return !locked && locked.error().fault == files::Fault::Busy; };
-    for (; is_busy() && patience > patience.zero() && native_host::pause(pause); patience -= pause)
+    for (; is_busy() && patience > patience.zero() && pause(interval); patience -= interval)
         locked = files::lock(*file);
     if (locked)
         return *std::move(file);

@@ -1,6 +1,6 @@
 #include "keldo_cli/helper.h"
 
-#include "keldo_cli/native_host/cancel.h"
+#include "keldo_cli/cancel.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -26,7 +26,7 @@ std::unexpected<error::Io> fail(int number, std::string_view text)
 
 IoResult<void> check_cancel()
 {
-    if (native_host::cancelled)
+    if (cancelled)
         return fail(ECONNABORTED, "native helper job cancelled");
     return {};
 }

@@ -1,6 +1,6 @@
 #include "keldo_cli/process.h"
 
-#include "keldo_cli/native_host/cancel.h"
+#include "keldo_cli/cancel.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -107,7 +107,7 @@ IoResult<Piped> start(const std::string& program, const std::vector<std::string>
 IoResult<bool> wait_for(const Descriptor& pipe, short event, std::chrono::steady_clock::time_point deadline)
 {
     constexpr std::chrono::milliseconds longest{50}; // between two looks at whether the job is cancelled
-    while (!native_host::cancelled) {
+    while (!cancelled) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
         if (left.count() <= 0)
             return false;

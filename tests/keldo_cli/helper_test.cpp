@@ -1,5 +1,5 @@
 #include "keldo_cli/helper.h"
-#include "keldo_cli/native_host/cancel.h"
+#include "keldo_cli/cancel.h"
 #include "tests/support.h"
 
 #include <csignal>
@@ -155,14 +155,14 @@ TEST(Helper, StopsWaitingWhenItsJobIsCancelled)
     auto stream = start("exec sleep 100");
     std::thread canceller([&] {
         std::this_thread::sleep_for(100ms);
-        native_host::cancelled = true;
+        cancelled = true;
     });
     const auto before = std::chrono::steady_clock::now();
     EXPECT_EQ(read(stream), "native helper job cancelled");
     EXPECT_LT(std::chrono::steady_clock::now() - before, 20s);
     EXPECT_EQ(write(stream, "x"), "native helper job cancelled");
     canceller.join();
-    native_host::cancelled = false;
+    cancelled = false;
 }
 
 } // namespace

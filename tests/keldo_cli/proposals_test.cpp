@@ -1,8 +1,8 @@
 #include "base/hash.h"
 #include "base/hex.h"
 #include "base/text.h"
+#include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
-#include "keldo_cli/native_host/cancel.h"
 #include "keldo_cli/proposals/store.h"
 #include "tests/keldo_cli/killed.h"
 #include "tests/keldo_cli/temporary_folder.h"
@@ -222,9 +222,9 @@ TEST_F(ProposalsTest, WaitForTheRightCode)
     const auto later = now() + 100;
     EXPECT_FALSE(store.finish_qr(claim, recorded("Ethereum, EIP-1559").response, later)) << "a stray code";
     EXPECT_EQ(refusal(store.finish_qr(claim, solana.response, now())), "QR signing expired");
-    native_host::cancelled = true;
+    cancelled = true;
     EXPECT_EQ(refusal(store.finish_qr(claim, solana.response, later)), "QR signing cancelled");
-    native_host::cancelled = false;
+    cancelled = false;
     const auto answered = store.finish_qr(claim, solana.response, later).value();
     EXPECT_EQ(answered.proposal, store.show(id).value());
 

@@ -2,9 +2,9 @@
 
 #include "base/json_record.h"
 #include "base/text.h"
+#include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/files.h"
-#include "keldo_cli/native_host/cancel.h"
 #include "keldo_cli/process.h"
 
 #include <algorithm>
@@ -184,7 +184,7 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
     const bool ends_with_job = path == "info";
     const auto output = read_output(program->output, ends_with_job);
     if (!output)
-        return unanswered(ends_with_job && native_host::cancelled ? "native job cancelled"
+        return unanswered(ends_with_job && cancelled ? "native job cancelled"
                                                                   : "HyperCore HTTP response unavailable or too large");
     const auto exit_status = program->child.wait();
     if (!exit_status)

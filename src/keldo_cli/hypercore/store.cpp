@@ -1,6 +1,7 @@
 #include "keldo_cli/hypercore/store.h"
 
 #include "base/text.h"
+#include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/hypercore/store/documents.h"
@@ -8,7 +9,6 @@
 #include "keldo_cli/hypercore/store/identity.h"
 #include "keldo_cli/hypercore/store/submission.h"
 #include "keldo_cli/identifier.h"
-#include "keldo_cli/native_host/cancel.h"
 #include "keldo_cli/text.h"
 
 #include <algorithm>
@@ -268,7 +268,7 @@ Outcome<Proposal> Store::import_response(const std::string& id, const SignedResp
     // A person has signed, and that is safe now. If the exchange can't be reached, the next step asks it again.
     const auto deadline = std::chrono::steady_clock::now() + network_patience;
     auto observed = proposal.observe(client);
-    while (!observed && std::chrono::steady_clock::now() < deadline && native_host::pause(network_pause))
+    while (!observed && std::chrono::steady_clock::now() < deadline && pause(network_pause))
         observed = proposal.observe(client);
     if (!observed)
         console::notice(fmt::format("the signature is stored, but the exchange can't say whether the account's signers "

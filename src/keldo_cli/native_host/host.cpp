@@ -1,7 +1,7 @@
 #include "keldo_cli/native_host/host.h"
 
+#include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
-#include "keldo_cli/native_host/cancel.h"
 
 #include <algorithm>
 #include <memory>

@@ -2,9 +2,9 @@
 
 #include "base/hash.h"
 #include "base/hex.h"
+#include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/identifier.h"
-#include "keldo_cli/native_host/cancel.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
 
@@ -308,7 +308,7 @@ Outcome<Signed> Store::finish_qr(const QrClaim& claim, const UrMessage& response
     constexpr std::size_t max_output = 1022 << 10; // what the browser takes, with room for what stands around it
     TRY(check_size(response));
     TRY(payload::check_qr_response(claim.request, response));
-    if (native_host::cancelled)
+    if (cancelled)
         return refuse("QR signing cancelled");
     if (now() >= deadline)
         return refuse("QR signing expired");

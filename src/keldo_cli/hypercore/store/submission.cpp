@@ -1,10 +1,10 @@
 #include "keldo_cli/hypercore/store/submission.h"
 
+#include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/hypercore/store/documents.h"
 #include "keldo_cli/hypercore/store/identity.h"
 #include "keldo_cli/hypercore/store/reply.h"
-#include "keldo_cli/native_host/cancel.h"
 #include "keldo_hypercore/action/new_signers.h"
 
 #include <chrono>
@@ -21,7 +21,7 @@ constexpr std::chrono::seconds order_budget{30};
 
 Outcome<void> ensure_not_cancelled()
 {
-    if (native_host::cancelled)
+    if (cancelled)
         return refuse("native job cancelled");
     return {};
 }

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <thread>
 
-namespace keldo_cli::native_host
+namespace keldo_cli
 {
 
 // Tells the job that is running that nobody waits for it any more. Only the browser host raises it; in every other
@@ -18,4 +18,4 @@ inline bool pause(std::chrono::milliseconds time)
     return !cancelled;
 }
 
-} // namespace keldo_cli::native_host
+} // namespace keldo_cli
