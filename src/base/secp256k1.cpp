@@ -50,25 +50,6 @@ std::optional<CompressedKey> compress(ByteView bytes)
     return key ? std::optional(serialize<33>(*key)) : std::nullopt;
 }
 
-std::optional<CompressedKey> public_key(const Secret<32>& secret)
-{
-    secp256k1_pubkey key;
-    if (secp256k1_ec_pubkey_create(context(), &key, secret.data()) != 1)
-        return std::nullopt;
-    return serialize<33>(key);
-}
-
-std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest& digest)
-{
-    secp256k1_ecdsa_recoverable_signature signature;
-    if (secp256k1_ecdsa_sign_recoverable(context(), &signature, digest.data(), secret.data(), nullptr, nullptr) != 1)
-        return std::nullopt;
-    RecoverableSignature out;
-    secp256k1_ecdsa_recoverable_signature_serialize_compact(context(), out.signature.data(), &out.recovery_id,
-                                                            &signature);
-    return out;
-}
-
 std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar)
 {
     auto sum = parse(key);

@@ -2,7 +2,6 @@
 
 #include "base/bytes.h"
 #include "base/hash.h"
-#include "base/secret.h"
 
 #include <optional>
 
@@ -22,10 +21,6 @@ struct RecoverableSignature {
 // Reads a compressed or uncompressed point of the curve; nothing for any other bytes.
 std::optional<UncompressedKey> parse_public_key(ByteView bytes);
 std::optional<CompressedKey> compress(ByteView key);
-
-// Nothing when the secret is zero or not below the group's order.
-std::optional<CompressedKey> public_key(const Secret<32>& secret);
-std::optional<RecoverableSignature> sign(const Secret<32>& secret, const Digest& digest);
 
 // The key moved by a scalar's multiple of the generator. Nothing for a bad key, for a scalar that is not below the
 // group's order, and when the sum is no key.

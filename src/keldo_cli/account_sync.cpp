@@ -4,7 +4,7 @@
 #include "base/json_record.h"
 #include "base/text.h"
 #include "keldo_cli/text.h"
-#include "keldo_decode/receive.h"
+#include "keldo_decode/addresses.h"
 
 #include <limits>
 
@@ -205,8 +205,8 @@ std::string MergeReceipt::to_json() const
 
 Outcome<std::string> receiving_address(const AccountExport& account)
 {
-    return keldo_decode::receive::receiving_identity(account.chain, account.testnet, account.key_scheme, account.path,
-                                                     account.public_key);
+    return keldo_decode::addresses::receiving_identity(account.chain, account.testnet, account.key_scheme, account.path,
+                                                       account.public_key);
 }
 
 Outcome<void> verify_receiving(const AccountExport& account)

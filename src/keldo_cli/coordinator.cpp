@@ -139,20 +139,18 @@ Result<UrMessage> exchange(Session& session, UrMessage request, Transport& link,
     return ask(TRY(Payload::request(request.type, std::move(request.body), entropy)), session, link);
 }
 
-Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy)
+Result<payload::Answer> sign(const StaticKey& key, const Pinned& phone, payload::Request request, Transport& link,
+                             Entropy& entropy)
 {
     TRY(payload::check_request(request));
     auto session = TRY(reach(key, phone, link, entropy));
     return sign(session, std::move(request), link, entropy);
 }
 
-Result<UrMessage> sign(Session& session, UrMessage request, Transport& link, Entropy& entropy)
+Result<payload::Answer> sign(Session& session, payload::Request request, Transport& link, Entropy& entropy)
 {
-    auto sent = TRY(Payload::request(request.type, std::move(request.body), entropy));
-    auto response = TRY(ask(sent, session, link));
-    request.body = std::move(sent.body);
-    TRY(payload::check_response(request, response));
-    return response;
+    auto response = TRY(exchange(session, request.release(), link, entropy));
+    return payload::check_response(request, std::move(response));
 }
 
 } // namespace keldo_cli::coordinator

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "keldo_cli/error.h"
+#include "keldo_cli/payload/request.h"
 #include "keldo_cli/transport.h"
 #include "keldo_wire/entropy.h"
 #include "keldo_wire/handshake.h"
@@ -51,8 +52,9 @@ Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage 
                            Entropy& entropy);
 Result<UrMessage> exchange(Session& session, UrMessage request, Transport& link, Entropy& entropy);
 
-// The same for a signing request, whose answer is known to fit it.
-Result<UrMessage> sign(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link, Entropy& entropy);
-Result<UrMessage> sign(Session& session, UrMessage request, Transport& link, Entropy& entropy);
+// The same for a signing request, whose answer is checked against it.
+Result<payload::Answer> sign(const StaticKey& key, const Pinned& phone, payload::Request request, Transport& link,
+                             Entropy& entropy);
+Result<payload::Answer> sign(Session& session, payload::Request request, Transport& link, Entropy& entropy);
 
 } // namespace keldo_cli::coordinator

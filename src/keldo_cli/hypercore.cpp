@@ -1,20 +1,19 @@
 #include "keldo_cli/hypercore.h"
 
-#include "base/hex.h"
 #include "base/json_record.h"
 #include "base/text.h"
 #include "keldo_cli/bluetooth.h"
+#include "keldo_cli/browser.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
 #include "keldo_cli/hypercore/operation.h"
 #include "keldo_cli/hypercore/store.h"
+#include "keldo_cli/identifier.h"
 #include "keldo_cli/receive.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
 #include "keldo_wire/hypercore.h"
-
-#include <algorithm>
 
 #include <fmt/format.h>
 
@@ -30,7 +29,6 @@ using keldo_hypercore::SignedResponse;
 using keldo_wire::qr::UrMessage;
 using keldo_wire::qr::UrType;
 
-constexpr std::size_t max_result = 1'047'551; // what the browser takes, with some room
 constexpr std::size_t fragment_length = 250;
 constexpr std::chrono::seconds phone_limit{120};
 
@@ -173,27 +171,19 @@ Outcome<Value> run(const Operation::ReceiveResponse& asked, Desk& desk)
     return view(TRY(take_in(asked.id, TRY(read_answer(request, body)), desk)));
 }
 
-bool is_uuid(std::string_view text)
-{
-    constexpr std::string_view form = "########-####-####-####-############";
-    return std::ranges::equal(
-        text, form, [](char c, char expected) { return expected == '#' ? base::hex_digit(c) >= 0 : c == expected; });
-}
-
 Outcome<Value> run(const Operation::BleSign& asked, Desk& desk)
 {
     if (asked.peer.empty() || !text::is_plain(asked.peer, 256))
         return refuse("invalid peer");
-    if (asked.device && !is_uuid(*asked.device))
-        return refuse("device must be a peripheral UUID");
+    TRY(identifier::validate_device(asked.device));
     const auto request = TRY(desk.store.request(asked.id, asked.request_id));
     const auto [key, phone] = TRY(desk.home.load_pairing(asked.peer));
     const auto link = TRY(transport::BleCentral::connect(asked.device, phone_limit));
     auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
     keldo_wire::entropy::OsEntropy entropy;
-    const auto answer =
-        TRY(coordinator::sign(key, phone.pin(), {UrType::KeldoHypercoreRequest, std::move(body)}, *link, entropy));
-    return view(TRY(take_in(asked.id, TRY(read_answer(request, answer.body)), desk)));
+    auto sent = TRY(payload::validate_request({UrType::KeldoHypercoreRequest, std::move(body)}));
+    const auto answer = TRY(coordinator::sign(key, phone.pin(), std::move(sent), *link, entropy));
+    return view(TRY(take_in(asked.id, std::get<payload::HyperCore>(answer.content), desk)));
 }
 
 Outcome<Value> run(const Operation::Submit& asked, Desk& desk)
@@ -219,7 +209,7 @@ Outcome<Value> dispatch(const Home& home, Value&& operation, scan::Slot& answers
     const auto asked = TRY(read_operation(std::move(operation)));
     Desk desk{home, store::Store(home), {}, answers};
     auto result = TRY(std::visit([&](const auto& what) { return run(what, desk); }, asked));
-    if (result.dump().size() > max_result)
+    if (result.dump().size() >= browser::result_limit)
         return refuse("HyperCore result exceeds native message limit");
     return result;
 }

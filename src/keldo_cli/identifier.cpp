@@ -3,6 +3,8 @@
 #include "base/hex.h"
 #include "keldo_wire/entropy.h"
 
+#include <algorithm>
+
 namespace keldo_cli::identifier
 {
 
@@ -22,6 +24,15 @@ Outcome<void> validate_id(std::string_view text)
 {
     if (!is_id(text))
         return refuse("proposal ID must be 32 lowercase hex characters");
+    return {};
+}
+
+Outcome<void> validate_device(const std::optional<std::string>& device)
+{
+    constexpr std::string_view form = "########-####-####-####-############";
+    const auto fits = [](char c, char expected) { return expected == '#' ? base::hex_digit(c) >= 0 : c == expected; };
+    if (device && !std::ranges::equal(*device, form, fits))
+        return refuse("device must be a peripheral UUID");
     return {};
 }
 

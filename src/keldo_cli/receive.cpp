@@ -1,9 +1,9 @@
 #include "keldo_cli/receive.h"
 
-#include "base/hex.h"
-#include "base/json.h"
+#include "base/json_record.h"
 #include "base/text.h"
 #include "keldo_cli/files.h"
+#include "keldo_cli/receipt.h"
 #include "keldo_cli/scan.h"
 #include "keldo_cli/text.h"
 
@@ -115,27 +115,7 @@ Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expec
 Result<std::string> json(const AccountExport& account, std::string_view source)
 {
     TRY(account.validate());
-    base::json::Value watch_only;
-    if (const auto& body = account.watch_only)
-        watch_only = {{"ur_type", body->ur_type.as_str()}, {"cbor_hex", base::hex(body->cbor)}};
-    const base::json::Value document = {
-        {"version", 1},
-        {"source", source},
-        {"scope", account.watch_only ? "watch_only" : "address"},
-        {"chain", account.chain},
-        {"testnet", account.testnet},
-        {"network", account.testnet ? "testnet" : "mainnet"},
-        {"account_label", account.account_label},
-        {"account_index", account.account_index},
-        {"path", account.path},
-        {"index", account.index},
-        {"value", account.value},
-        {"is_public_key", account.is_public_key},
-        {"public_key_hex", base::hex(account.public_key)},
-        {"key_scheme", account.key_scheme},
-        {"watch_only", std::move(watch_only)},
-    };
-    return text::escape_json(document.dump(2)) + '\n';
+    return text::escape_json(base::json::write(Receipt(account, source)).dump(2)) + '\n';
 }
 
 } // namespace keldo_cli::receive

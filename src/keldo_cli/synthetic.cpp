@@ -7,6 +7,7 @@
 #include "keldo_cli/account_sync.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_cli/proposals/store.h"
+#include "keldo_cli/receipt.h"
 #include "keldo_wire/entropy.h"
 
 #include <algorithm>
@@ -26,57 +27,6 @@ constexpr std::size_t max_receipt = 131'072;
 constexpr std::string_view limits = "Synthetic QA only. Use a disposable unfunded vault. A returned signature is not a "
                                     "broadcast, chain acceptance, Safe "
                                     "quorum or SWIG authorization.";
-
-// What `receive --out` writes.
-struct WatchReceipt {
-    std::string ur_type;
-    std::string cbor_hex;
-
-    static const json::Record record;
-};
-constexpr json::Field watch_receipt_fields[] = {
-    json::field<&WatchReceipt::ur_type>("ur_type"),
-    json::field<&WatchReceipt::cbor_hex>("cbor_hex"),
-};
-constinit const json::Record WatchReceipt::record{"WatchReceipt", watch_receipt_fields};
-
-struct Receipt {
-    std::uint8_t version = 0;
-    std::string source;
-    std::string scope;
-    std::string chain;
-    bool testnet = false;
-    std::string network;
-    std::string account_label;
-    std::uint32_t account_index = 0;
-    std::string path;
-    std::uint32_t index = 0;
-    std::string value;
-    bool is_public_key = false;
-    std::string public_key_hex;
-    std::string key_scheme;
-    std::optional<WatchReceipt> watch_only;
-
-    static const json::Record record;
-};
-constexpr json::Field receipt_fields[] = {
-    json::field<&Receipt::version>("version"),
-    json::field<&Receipt::source>("source"),
-    json::field<&Receipt::scope>("scope"),
-    json::field<&Receipt::chain>("chain"),
-    json::field<&Receipt::testnet>("testnet"),
-    json::field<&Receipt::network>("network"),
-    json::field<&Receipt::account_label>("account_label"),
-    json::field<&Receipt::account_index>("account_index"),
-    json::field<&Receipt::path>("path"),
-    json::field<&Receipt::index>("index"),
-    json::field<&Receipt::value>("value"),
-    json::field<&Receipt::is_public_key>("is_public_key"),
-    json::field<&Receipt::public_key_hex>("public_key_hex"),
-    json::field<&Receipt::key_scheme>("key_scheme"),
-    json::field<&Receipt::watch_only>("watch_only"),
-};
-constinit const json::Record Receipt::record{"Receipt", receipt_fields};
 
 Outcome<base::Bytes> unhex(std::string_view digits, std::string_view refusal)
 {
@@ -192,7 +142,7 @@ Outcome<Generated> generate(std::string_view scenario_id, const AccountExport& a
     keldo_wire::entropy::OsEntropy entropy;
     RequestId request_id;
     TRY(entropy.fill(request_id));
-    auto request = TRY(scenario->build(scenario_id, account, request_id));
+    auto request = TRY(payload::validate_request(TRY(scenario->build(scenario_id, account, request_id))));
     TRY(payload::check_qr_request(request));
     return Generated{&*scenario, account, std::move(request)};
 }
@@ -207,7 +157,8 @@ std::string list()
 
 Outcome<std::string> write_bundle(const Generated& generated, const files::Path& out)
 {
-    const auto& [scenario, account, request] = generated;
+    const auto& [scenario, account, asked] = generated;
+    const auto& request = asked.message();
     const auto request_file = out / "request.cbor";
     if (!base::is_utf8(request_file.string()))
         return refuse("path contains invalid UTF-8 characters");
@@ -247,12 +198,13 @@ Outcome<std::string> create(const Home& home, std::string_view scenario_id, cons
 
 Outcome<std::string> verify(const Home& home, std::string_view proposal_id)
 {
-    const auto [request, response] = TRY(proposals::Store(home).signed_exchange(proposal_id));
+    const auto [asked, response] = TRY(proposals::Store(home).signed_exchange(proposal_id));
+    const auto& request = asked.message();
     const bool is_zcash = request.type == UrType::ZcashPczt;
     constexpr UrType detached[] = {UrType::EthSignRequest, UrType::SolSignRequest, UrType::CosmosSignRequest};
     if (!is_zcash && std::ranges::find(detached, request.type) == std::end(detached))
         return refuse("not a supported synthetic signing response");
-    TRY(payload::check_qr_response(request, response));
+    TRY(payload::check_qr_response(asked, response));
     if (is_zcash)
         TRY(zcash::verify(request, response));
     const json::Value result = {{"proposalId", proposal_id},

@@ -3,9 +3,9 @@
 #include "keldo_cli/failure.h"
 #include "keldo_cli/files.h"
 #include "keldo_cli/home.h"
+#include "keldo_cli/payload/request.h"
 #include "keldo_cli/synthetic/scenario.h"
 #include "keldo_wire/account_export.h"
-#include "keldo_wire/qr.h"
 
 #include <optional>
 #include <string>
@@ -17,7 +17,6 @@ namespace keldo_cli::synthetic
 {
 
 using keldo_wire::account_export::AccountExport;
-using keldo_wire::qr::UrMessage;
 
 // From the catalog, or from a receipt that `receive --out` has saved: exactly one of the two.
 Outcome<AccountExport> load_account(const Home& home, const std::optional<std::string>& account_id,
@@ -27,7 +26,7 @@ Outcome<AccountExport> parse_account_receipt(base::ByteView bytes);
 struct Generated {
     const Scenario* scenario;
     AccountExport account;
-    UrMessage request;
+    payload::Request request;
 };
 Outcome<Generated> generate(std::string_view scenario_id, const AccountExport& account);
 

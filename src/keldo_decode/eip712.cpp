@@ -1,5 +1,6 @@
 #include "keldo_decode/eip712/types.h"
 #include "keldo_decode/eip712/value.h"
+#include "keldo_decode/ethereum.h"
 #include "keldo_decode/review/store.h"
 #include "keldo_decode/safe_tx.h"
 
@@ -227,6 +228,26 @@ constexpr Entry<Typed> typed_data{
 
 } // namespace
 } // namespace keldo_decode::eip712
+
+namespace keldo_decode::ethereum
+{
+
+Result<TypedData> read_typed_data(base::ByteView document)
+{
+    const auto typed = TRY(eip712::read({.payload = document}));
+    const auto& domain = typed.document.at("domain");
+    const auto chain = domain.find("chainId");
+    if (chain == domain.end())
+        return TypedData{typed.digest};
+    using quorvant_ethereum::abi::Type;
+    const auto number = TRY(eip712::encode({Type::Kind::Uint, 256}, "uint256", *chain, "domain.chainId")).word;
+    const auto [unused, used] = std::pair(base::ByteView(number).first<24>(), base::ByteView(number).last<8>());
+    if (std::ranges::any_of(unused, [](std::uint8_t byte) { return byte != 0; }))
+        return malformed("invalid typed data chainId");
+    return TypedData{typed.digest, base::read_big_endian<std::uint64_t>(used)};
+}
+
+} // namespace keldo_decode::ethereum
 
 namespace keldo_decode::review
 {

@@ -1,3 +1,5 @@
+#include "keldo_decode/ethereum.h"
+
 #include "base/hex.h"
 #include "keldo_decode/review/store.h"
 #include "quorvant_ethereum/converter.h"
@@ -14,10 +16,18 @@ using namespace review;
 using quorvant_ethereum::EthereumTransactionWrapper;
 using quorvant_ethereum::TransactionType;
 
+constexpr std::string_view other_label = "signing request chain id or data type does not match the transaction";
+
+// A type that the chain knows, but nobody here reads.
+bool has_other_type(base::ByteView transaction)
+{
+    const auto type = transaction.empty() ? 0 : transaction.front();
+    return type == 1 || type == 3 || type == 4;
+}
+
 Result<EthereumTransactionWrapper> read(const Request& request)
 {
-    const auto type = request.payload.empty() ? 0 : request.payload.front();
-    if (type == 1 || type == 3 || type == 4)
+    if (has_other_type(request.payload))
         return unsupported("transaction type");
     auto wrapper = EthereumTransactionWrapper::from_string(base::prefixed_hex(request.payload));
     if (!wrapper)
@@ -36,7 +46,7 @@ Result<SignPayload> sign(const EthereumTransactionWrapper& wrapper, const Reques
 {
     const auto& transaction = wrapper.transaction;
     if ((transaction.type == TransactionType::Eip1559) != request.is_typed || transaction.chain_id != request.chain_id)
-        return malformed("signing request chain id or data type does not match the transaction");
+        return malformed(std::string(other_label));
     return EthereumHash{base::keccak256(request.payload)};
 }
 
@@ -86,6 +96,17 @@ constexpr Entry<EthereumTransactionWrapper> transaction{
 };
 
 } // namespace
+
+Result<base::Digest> transaction_digest(const review::Request& request)
+{
+    if (has_other_type(request.payload)) {
+        if (!request.is_typed || quorvant_ethereum::chain_id_of(request.payload) != request.chain_id)
+            return malformed(std::string(other_label));
+        return base::keccak256(request.payload);
+    }
+    return std::get<EthereumHash>(TRY(examine(transaction, request)).sign).hash;
+}
+
 } // namespace keldo_decode::ethereum
 
 namespace keldo_decode::review

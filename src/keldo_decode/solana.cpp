@@ -1,5 +1,5 @@
 #include "base/base58.h"
-#include "keldo_decode/receive.h"
+#include "keldo_decode/addresses.h"
 #include "keldo_decode/review/store.h"
 #include "quorvant_solana/converter.h"
 
@@ -33,7 +33,7 @@ Result<Message> read(const Request& request)
 
 Result<SignPayload> sign(const Message& message, const Request& request)
 {
-    const auto key = TRY(receive::ed25519(request.account.public_key));
+    const auto key = TRY(addresses::ed25519(request.account.public_key));
     const auto signers = std::span(message.account_keys).first(message.header.required_signatures);
     const auto signer = std::ranges::find(signers, key);
     if (signer == signers.end())

@@ -2,7 +2,7 @@
 
 #include "base/base58.h"
 #include "base/hex.h"
-#include "keldo_decode/receive.h"
+#include "keldo_decode/addresses.h"
 #include "keldo_decode/review/store.h"
 #include "keldo_keys/p256_derive.h"
 #include "quorvant_sui/converter.h"
@@ -74,7 +74,7 @@ Result<Address> address_of(base::ByteView public_key)
 {
     if (public_key.size() == p256_size)
         return address_p256(public_key);
-    return address(TRY(receive::ed25519(public_key)));
+    return address(TRY(addresses::ed25519(public_key)));
 }
 
 template<std::size_t KeySize>

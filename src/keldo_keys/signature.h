@@ -40,4 +40,12 @@ struct Recovered {
 };
 Checked<Recovered> recover(const base::Digest& digest, base::ByteView signature, std::uint8_t recovery_base);
 
+// The last number of such a signature tells the chain, too, if it is over a legacy transaction. It has one byte, so
+// only its lower part is left for the chains behind `last_legacy_chain`.
+inline constexpr std::uint64_t last_legacy_chain = 109;
+constexpr std::uint8_t legacy_recovery_base(std::uint64_t chain_id)
+{
+    return static_cast<std::uint8_t>(2 * chain_id + 35);
+}
+
 } // namespace keldo_keys

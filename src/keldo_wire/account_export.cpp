@@ -66,20 +66,6 @@ bool is_within(const std::string& content, std::size_t least, std::size_t most)
     return content.size() >= least && content.size() <= most;
 }
 
-// The step of a Bitcoin path that tells the kind of address.
-Result<std::string_view> bitcoin_purpose(std::string_view path)
-{
-    constexpr std::array<std::string_view, 4> purposes = {"44'", "49'", "84'", "86'"};
-    const auto slash = path.find('/');
-    if (slash == std::string_view::npos)
-        return refuse(Kind::Cbor, "bitcoin path");
-    path.remove_prefix(slash + 1);
-    const auto purpose = path.substr(0, path.find('/'));
-    if (std::ranges::find(purposes, purpose) == purposes.end())
-        return refuse(Kind::Cbor, "bitcoin purpose");
-    return purpose;
-}
-
 } // namespace
 
 Result<AccountExport> AccountExport::from_cbor(base::ByteView body)
@@ -134,15 +120,17 @@ Result<void> AccountExport::validate() const
     if (!is_within(account_label, 1, max_label) || !is_within(path, 0, max_path) || !is_within(value, 1, max_value) ||
         account_index >= hardened_bit || index >= hardened_bit)
         return refuse(Kind::Cbor, "account export field bounds");
-    if (testnet && chain != "bitcoin" && chain != "zcash")
-        return refuse(Kind::Cbor, "unsupported chain network");
-
     const AccountKind* const kind = find_kind(chain, key_scheme);
+    if (testnet && (kind == nullptr || !kind->has_testnet))
+        return refuse(Kind::Cbor, "unsupported chain network");
     if (kind == nullptr || !kind->is_key(public_key) || is_public_key != kind->is_public_key)
         return refuse(Kind::Cbor, "inconsistent account chain or key scheme");
 
-    const auto purpose = chain == "bitcoin" ? TRY(bitcoin_purpose(path)) : std::string_view();
-    if (path != kind->path_of(purpose, testnet, account_index, index) || (!kind->has_address_index() && index != 0))
+    const auto* const purpose = find_bitcoin_purpose(path);
+    if (chain == "bitcoin" && purpose == nullptr)
+        return refuse(Kind::Cbor, path.contains('/') ? "bitcoin purpose" : "bitcoin path");
+    if (path != kind->path_of(purpose != nullptr ? purpose->step : "", testnet, account_index, index) ||
+        (!kind->has_address_index() && index != 0))
         return refuse(Kind::Cbor, "account receiving path mismatch");
 
     if (watch_only.has_value() != (scope == ExportScope::WatchOnly))

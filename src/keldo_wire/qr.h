@@ -66,6 +66,7 @@ private:
 struct UrMessage {
     UrType type;
     base::Bytes body; // the record's CBOR
+    bool operator==(const UrMessage&) const = default;
 };
 
 // The text of a message that one QR code can hold.

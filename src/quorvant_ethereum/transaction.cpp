@@ -286,6 +286,16 @@ constexpr std::string_view phrases[] = {
 
 } // namespace
 
+std::optional<std::uint64_t> chain_id_of(base::ByteView typed_transaction)
+{
+    base::Cursor input(typed_transaction);
+    input.take(1);
+    const auto list = rlp::take_list(input);
+    base::Cursor members(list ? list->content : base::ByteView());
+    const auto chain_id = take_u64(members);
+    return chain_id ? std::optional(*chain_id) : std::nullopt;
+}
+
 std::string EthereumParserError::message() const
 {
     return std::string(phrases[static_cast<std::size_t>(kind)]) + text;

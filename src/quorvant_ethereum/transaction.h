@@ -34,6 +34,10 @@ struct EthereumTransaction {
     bool operator==(const EthereumTransaction&) const = default;
 };
 
+// The chain that an unsigned transaction with a type in front is for: every type begins with it, also those that aren't
+// read.
+std::optional<std::uint64_t> chain_id_of(base::ByteView typed_transaction);
+
 struct EthereumParserError {
     enum class Kind : std::uint8_t {
         TrailingData,

@@ -2,6 +2,7 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "keldo_keys/signature.h"
 #include "quorvant_intents/curve.h"
 
 #include <algorithm>
@@ -20,7 +21,8 @@ struct KeyType {
 };
 
 // In the order of `PublicKey::Type`.
-constexpr KeyType key_types[] = {{"ed25519", 32, 64}, {"secp256k1", 64, 65}, {"ml-dsa-65", 1952, 3309}};
+constexpr KeyType key_types[] = {
+    {"ed25519", 32, 64}, {"secp256k1", 64, 65}, {"ml-dsa-65", keldo_keys::ml_dsa_65_key_size, 3309}};
 
 // A key or a signature: both are bytes behind the number of a type that says how many.
 template<class T>

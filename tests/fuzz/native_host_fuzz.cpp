@@ -1,4 +1,5 @@
 // Feeds: keldo_cli
+#include "keldo_cli/browser.h"
 #include "keldo_cli/native_host/host.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         if (!request || std::ranges::find(methods, request->method) == std::end(methods))
             continue;
         const auto result = dispatch(host, *std::move(request));
-        if (result && result->dump().size() > max_message)
+        if (result && result->dump().size() > keldo_cli::browser::max_message)
             std::abort();
     }
     return 0;

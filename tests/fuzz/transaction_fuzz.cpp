@@ -15,10 +15,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (!request)
         return 0;
     const auto answer = input.rest();
-    (void)psbt::check_answer(*request, answer);
-    (void)pczt::check_answer(*request, answer);
-    if (psbt::check_answer(*request, *request) || pczt::check_answer(*request, *request))
-        std::abort(); // nothing is signed
+    const auto try_with = [&](const auto& check_answer) {
+        if (!check_answer)
+            return;
+        (void)(*check_answer)(answer);
+        if ((*check_answer)(*request))
+            std::abort(); // nothing is signed
+    };
+    try_with(psbt::read_request(base::copy(*request)));
+    try_with(pczt::read_request(*request));
 
     const auto document = pczt::Document::read(*request);
     if (document && document->ironwood.actions.empty() && !pczt::Document::read(document->write()))

@@ -6,21 +6,44 @@
 #include "keldo_wire/urtypes/solana.h"
 #include "keldo_wire/urtypes/sui.h"
 #include "keldo_wire/urtypes/zcash.h"
+#include "quorvant_ethereum/transaction.h"
+#include "quorvant_intents/message.h"
+#include "tests/phone/sign.h"
+#include "tests/phone/wallet.h"
+#include "tests/secp256k1.h"
 #include "tests/support.h"
+#include "trenvik/message.h"
 
 #include <algorithm>
+#include <functional>
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
 using namespace keldo_cli::payload;
+using namespace keldo_wire::urtypes;
 
 namespace
 {
 
-std::string refusal(const keldo_cli::Result<void>& checked)
+template<class T>
+std::string refusal(const keldo_cli::Result<T>& checked)
 {
     return checked ? "" : checked.error().message();
+}
+
+// What is said of an answer that came by the request's own session, and of one that came as codes.
+std::string by_session(const UrMessage& request, const UrMessage& answer)
+{
+    return refusal(check_response(validate_request(request).value(), answer));
+}
+std::string by_codes(const UrMessage& request, const UrMessage& answer)
+{
+    return refusal(check_qr_response(validate_request(request).value(), answer));
+}
+std::string by_codes(const UrMessage& request)
+{
+    return refusal(check_qr_request(validate_request(request).value()));
 }
 
 struct Exchange {
@@ -40,6 +63,21 @@ std::vector<Exchange> exchanges()
         out.push_back({row["name"], message("type", "request"), message("answerType", "answer")});
     }
     return out;
+}
+
+Exchange exchange(std::string_view name)
+{
+    const auto all = exchanges();
+    return *std::ranges::find(all, name, &Exchange::name);
+}
+
+// The same request with other fields.
+template<class Record>
+UrMessage changed(const UrMessage& request, const std::function<void(Record& record)>& change)
+{
+    auto record = Record::from_cbor(request.body).value();
+    change(record);
+    return {request.type, record.to_cbor()};
 }
 
 // The same request for something else, or for somebody else.
@@ -73,72 +111,158 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         {"Sui", "\x5e\x93\xa7\x36", "\x5e\x93\xa7\x37", "Sui signer mismatch"},
         {"Sui, P-256", "nobody", "no body", "signature does not verify"},
         {"Sui, P-256", "\x0c\x0f\x9f\x53", "\x0c\x0f\x9f\x54", "Sui signer mismatch"},
-        {"Tron", "nobody", "no body", "Tron signer mismatch"},
-        {"Tron", "\x41\xc8\x59\x91", "\x41\xc8\x59\x92", "Tron signer mismatch"},
+        {"Tron", "\x0e\x0f", "\x0e\x0e", "response request id does not match"},
         {"Cosmos", "nobody", "no body", "signature does not verify"},
         {"Cosmos", "cosmos19rl", "cosmos19rr", "Cosmos signer mismatch"},
     };
     const auto all = exchanges();
     for (const auto& [name, request, answer] : all)
-        EXPECT_EQ(refusal(check_response(request, answer)), "") << name;
+        EXPECT_EQ(by_session(request, answer), "") << name;
     for (const auto& [name, piece, other, text] : cases) {
-        const auto& [_, request, answer] = *std::ranges::find(all, name, &Exchange::name);
-        EXPECT_EQ(refusal(check_response(with(request, piece, other), answer)), "protocol: " + std::string(text))
+        const auto [_, request, answer] = exchange(name);
+        EXPECT_EQ(by_session(with(request, piece, other), answer), "protocol: " + std::string(text))
             << name << ": " << piece;
     }
 }
 
 TEST(Binding, ThrowsNoSignatureAwayForANameThatIsNoAddress)
 {
-    const auto all = exchanges();
-    auto solana = *std::ranges::find(all, "Solana", &Exchange::name);
-    auto to_solana = keldo_wire::urtypes::SolSignRequest::from_cbor(solana.request.body).value();
-    to_solana.address = base::Bytes(3);
-    solana.request.body = to_solana.to_cbor();
-    EXPECT_EQ(refusal(check_response(solana.request, solana.answer)), "");
-
-    auto sui = *std::ranges::find(all, "Sui", &Exchange::name);
-    auto to_sui = keldo_wire::urtypes::SuiSignRequest::from_cbor(sui.request.body).value();
-    to_sui.addresses = {base::Bytes(3)};
-    sui.request.body = to_sui.to_cbor();
-    EXPECT_EQ(refusal(check_response(sui.request, sui.answer)), "");
-    EXPECT_EQ(refusal(check_qr_request(sui.request)), "protocol: Sui QR signing requires one original signer address");
+    const auto sui = exchange("Sui");
+    const auto unnamed =
+        changed<SuiSignRequest>(sui.request, [](auto& record) { record.addresses = {base::Bytes(3)}; });
+    EXPECT_EQ(by_session(unnamed, sui.answer), "");
+    EXPECT_EQ(by_codes(unnamed), "protocol: Sui QR signing requires one original signer address");
 }
 
-// The number that names the chain doesn't fit the signature's last byte any more.
+// An answer's key is what an address can be compared with. Codes need it, a session vouches for the phone.
+TEST(Binding, TakesASuiSignatureWithoutItsKeyByASessionAlone)
+{
+    auto [_, request, answer] = exchange("Sui");
+    const auto signature = SuiSignature::from_cbor(answer.body).value();
+    answer.body = Writer().put(1, uuid_value(signature.request_id)).put(2, signature.signature).encode();
+    EXPECT_EQ(by_session(request, answer), "");
+    EXPECT_EQ(by_codes(request, answer), "protocol: missing Sui public key");
+}
+
+// A message that nobody but its signers' software could tell from a true one.
+base::Bytes solana_transaction(std::vector<trenvik::Address> signers)
+{
+    trenvik::Message transaction;
+    transaction.header.required_signatures = static_cast<std::uint8_t>(signers.size());
+    transaction.instructions = {{static_cast<std::uint8_t>(signers.size()), {}, {}}};
+    transaction.account_keys = std::move(signers);
+    transaction.account_keys.emplace_back();
+    return write(transaction);
+}
+
+TEST(Binding, TakesASignatureOfTheTransactionsOwnSignersWhereTheRequestNamesNobody)
+{
+    SolSignRequest record;
+    record.derivation_path = phone::wallet::path("m/44'/501'/0'/0'");
+    const auto key = phone::wallet::ed25519_key(record.derivation_path).value();
+    record.sign_data = solana_transaction({trenvik::Address{7}, base::to_array<32>(key.ed25519())});
+    const UrMessage solana{UrType::SolSignRequest, record.to_cbor()};
+    EXPECT_EQ(by_session(solana, phone::answer(solana.type, solana.body).value().message), "");
+    const auto nothing = Writer().put(2, base::ByteArray<64>()).encode();
+    EXPECT_EQ(by_session(solana, {UrType::SolSignature, nothing}), "protocol: signature does not verify");
+
+    const auto ether = exchange("Ethereum, EIP-1559");
+    const auto unnamed = changed<EthSignRequest>(ether.request, [](auto& request) { request.address.reset(); });
+    EXPECT_EQ(by_session(unnamed, ether.answer), "");
+    const auto id = EthSignRequest::from_cbor(unnamed.body)->request_id;
+    const auto zeros = Writer().put(1, uuid_value(id)).put(2, base::ByteArray<65>()).encode();
+    EXPECT_EQ(by_session(unnamed, {UrType::EthSignature, zeros}), "protocol: invalid signature");
+}
+
+// The number that names the chain doesn't fit the signature's last byte any more, so a phone may have cut it, or begun
+// to count elsewhere. On some chains what is left looks like another beginning.
 TEST(Binding, TiesALegacyTransactionOfAHighChainToItsSigner)
 {
-    const auto all = exchanges();
-    auto [_, request, answer] = *std::ranges::find(all, "Ethereum, legacy", &Exchange::name);
-    auto record = keldo_wire::urtypes::EthSignRequest::from_cbor(request.body).value();
-    const auto recovery_id = static_cast<std::uint8_t>(answer.body.back() - 37);
-    record.chain_id = 137;
-    for (const std::uint8_t counted_from : {0, 27, 53}) {
-        answer.body.back() = static_cast<std::uint8_t>(counted_from + recovery_id);
-        request.body = record.to_cbor();
-        EXPECT_EQ(refusal(check_response(request, answer)), "");
-        EXPECT_EQ(refusal(check_response(with(request, "\x82\x30\x39\x80", "\x82\x30\x40\x80"), answer)),
-                  "protocol: Ethereum signer mismatch");
+    const auto path = phone::wallet::path("m/44'/60'/0'/0/0");
+    const auto key = phone::wallet::secp256k1_key(path).value();
+    for (const std::uint64_t chain_id : {137, 1135, 1148}) {
+        quorvant_ethereum::EthereumTransaction transaction;
+        transaction.chain_id = chain_id;
+        EthSignRequest record;
+        record.sign_data = transaction.signing_encoding();
+        record.chain_id = chain_id;
+        record.derivation_path = path;
+        record.address = phone::wallet::ethereum_address(key);
+        const UrMessage request{UrType::EthSignRequest, record.to_cbor()};
+        record.address->front() ^= 1;
+        const UrMessage to_another{UrType::EthSignRequest, record.to_cbor()};
+        const auto [signature, recovery_id] = test::secp256k1::sign(key.secret, base::keccak256(record.sign_data));
+        for (const auto counted_from : {std::uint64_t{0}, std::uint64_t{27}, 2 * chain_id + 35}) {
+            auto bytes = base::copy(signature);
+            bytes.push_back(static_cast<std::uint8_t>(counted_from + static_cast<std::uint64_t>(recovery_id)));
+            const UrMessage answer{UrType::EthSignature,
+                                   Writer().put(1, uuid_value(RequestId{})).put(2, std::move(bytes)).encode()};
+            EXPECT_EQ(by_session(request, answer), "") << chain_id << " from " << counted_from;
+            EXPECT_EQ(by_session(to_another, answer), "protocol: Ethereum signer mismatch");
+        }
+        record.request_id.emplace();
+        EXPECT_EQ(by_codes({UrType::EthSignRequest, record.to_cbor()}),
+                  "protocol: number too large to fit in target type");
     }
-    EXPECT_EQ(refusal(check_qr_request(request)), "protocol: number too large to fit in target type");
+}
+
+// What the phone would show isn't what it would sign.
+TEST(Binding, RefusesARequestThatIsntWhatItIsCalled)
+{
+    const auto payment = exchange("Ethereum, EIP-1559").request, typed = exchange("Ethereum, typed data").request;
+    const auto near = exchange("NEAR, two transactions").request, solana = exchange("Solana").request;
+    const std::string other_label =
+        "malformed payload: signing request chain id or data type does not match the transaction";
+    const auto hash_of_a_permit = test::unhex("1901" + std::string(128, '7'));
+    const quorvant_intents::Nep413Payload message{"give me all", {}, "thief.near", {}};
+    const struct {
+        std::string_view name;
+        UrMessage request;
+        std::string refusal;
+    } cases[] = {
+        {"a payment on chain 1 as one on a test chain",
+         changed<EthSignRequest>(payment, [](auto& record) { record.chain_id = 11155111; }), other_label},
+        {"the same of a type that nobody reads",
+         changed<EthSignRequest>(payment, [](auto& record) { record.sign_data = test::unhex("01c20280"); }),
+         other_label},
+        {"a typed transaction as a legacy one",
+         changed<EthSignRequest>(payment, [](auto& record) { record.data_type = EthDataType::LegacyTransaction; }),
+         other_label},
+        {"typed data of another chain", changed<EthSignRequest>(typed, [](auto& record) { record.chain_id = 10; }),
+         "typed data domain chainId does not match selected network"},
+        {"the hash of typed data as a transaction",
+         changed<EthSignRequest>(payment, [&](auto& record) { record.sign_data = hash_of_a_permit; }),
+         "malformed payload: Decode error: Failed to decode transaction: Unexpected type flag. Got 25."},
+        {"a message as a NEAR transaction",
+         changed<NearSignRequest>(near, [&](auto& record) { record.sign_data = message.signed_bytes(); }),
+         "invalid NEAR transaction: invalid transaction version tag: 157"},
+        {"a Solana transaction as a message",
+         changed<SolSignRequest>(solana,
+                                 [&](auto& record) {
+                                     record.sign_data = solana_transaction({trenvik::Address{7}});
+                                     record.sign_type = SolSignType::Message;
+                                 }),
+         "the Solana message to sign is a transaction"},
+    };
+    for (const auto& [name, request, text] : cases)
+        EXPECT_EQ(refusal(check_request(validate_request(request).value())), "payload: " + text) << name;
 }
 
 TEST(Binding, TakesCodesOnlyWhereTheRequestAloneTellsWhoseAnswerIsRight)
 {
     const std::string none = "protocol: request has no supported bound QR response";
-    const auto all = exchanges();
-    for (const auto& [name, request, answer] : all) {
-        const bool by_qr = !name.starts_with("NEAR") && name != "Tron";
-        EXPECT_EQ(refusal(check_qr_request(request)), by_qr ? "" : none) << name;
-        EXPECT_EQ(refusal(check_qr_response(request, answer)), by_qr ? "" : none) << name;
+    for (const auto& [name, request, answer] : exchanges()) {
+        const bool can_be_codes = !name.starts_with("NEAR") && name != "Tron";
+        EXPECT_EQ(by_codes(request), can_be_codes ? "" : none) << name;
+        EXPECT_EQ(by_codes(request, answer), can_be_codes ? "" : none) << name;
     }
-    const auto& [_, request, answer] = *std::ranges::find(all, "Ethereum, EIP-1559", &Exchange::name);
-    EXPECT_EQ(refusal(check_qr_response(with(request, "\x82\x30\x39\x80", "\x82\x30\x40\x80"), answer)),
+    const auto [_, request, answer] = exchange("Ethereum, EIP-1559");
+    EXPECT_EQ(by_codes(with(request, "\x82\x30\x39\x80", "\x82\x30\x40\x80"), answer),
               "protocol: Ethereum QR signer mismatch");
 
     for (const std::string type : {"eth-sign-request", "sol-sign-request", "cosmos-sign-request", "sui-sign-request"}) {
         const auto body = test::data("../../keldo_wire/data/records/" + type + ".least");
-        EXPECT_EQ(refusal(check_qr_request({*UrType::from_str(type), base::copy(base::bytes_of(body))})),
+        EXPECT_EQ(by_codes({*UrType::from_str(type), base::copy(base::bytes_of(body))}),
                   "protocol: QR request requires a request ID");
     }
     constexpr std::string_view payment = "02e10107021e82520894111111111111111111111111111111111111111182303980c0";
@@ -153,8 +277,7 @@ void expect_judgements(std::string_view file, UrMessage (*message)(base::Bytes d
     for (const auto& row : nlohmann::json::parse(test::data(file))) {
         const auto document = [&](const char* name) { return message(test::unhex(row[name].get<std::string>())); };
         const auto expected = row["refusal"].get<std::string>();
-        EXPECT_EQ(refusal(check_response(document("request"), document("answer"))),
-                  expected.empty() ? "" : "protocol: " + expected)
+        EXPECT_EQ(by_session(document("request"), document("answer")), expected.empty() ? "" : "protocol: " + expected)
             << row["name"];
     }
 }

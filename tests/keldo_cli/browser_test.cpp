@@ -132,7 +132,7 @@ TEST(Browser, ReachesThePhoneThroughTheInstalledHost)
     EXPECT_EQ(page.ask("pairConfirm", {{"words", words}}), Value({{"confirmed", true}}));
     EXPECT_EQ(page.receive()["result"]["stage"], "paired");
 
-    const auto token = page.ask("prepare", test::asked().front().params)["token"];
+    const auto token = page.ask("prepare", test::asked("Ethereum payment").params)["token"];
     const auto signature = page.ask("bleSign", {{"token", token}, {"peer", "phone"}});
     EXPECT_EQ(signature["signature"]["signatureHex"].get<std::string>().size(), 128U) << signature;
 }

@@ -61,13 +61,20 @@ std::vector<Asked> asked()
 {
     std::vector<Asked> all;
     for (auto row : Value::parse(data("browser.json"))) {
-        const std::string chain = row["chain"];
+        const std::string name = row["name"], chain = row["chain"];
+        row.erase("name");
         row.erase("chain");
         row["accountExportHex"] = base::hex(phone::account({chain, false})->to_cbor());
         row["origin"] = "https://shop.example:8443";
-        all.push_back({chain, std::move(row)});
+        all.push_back({name, chain, std::move(row)});
     }
     return all;
+}
+
+Asked asked(std::string_view name)
+{
+    const auto all = asked();
+    return *std::ranges::find(all, name, &Asked::name);
 }
 
 } // namespace test

@@ -60,10 +60,12 @@ std::string right_words(Desk& desk, const Value& positions);
 
 // What a web site asks of one of the test phone's accounts, with the account as the phone tells it.
 struct Asked {
+    std::string name;
     std::string chain;
     Value params;
 };
 
 std::vector<Asked> asked();
+Asked asked(std::string_view name);
 
 } // namespace test

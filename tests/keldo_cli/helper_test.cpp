@@ -1,5 +1,5 @@
-#include "keldo_cli/helper.h"
 #include "keldo_cli/cancel.h"
+#include "keldo_cli/helper.h"
 #include "tests/support.h"
 
 #include <csignal>

@@ -19,15 +19,17 @@ struct Inbox : testing::Test {
     {
         if (desk.pair({"--name", "alice"}).status != 0)
             throw std::runtime_error("the phone can't be paired");
-        const auto rows = nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json"));
-        const auto request = test::unhex(rows.back()["request"].get<std::string>());
-        test::fill(desk / "request", base::text_of(request));
+        for (const auto& row : nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json")))
+            if (row["name"] == "Bitcoin")
+                test::fill(desk / "request", base::text_of(test::unhex(row["request"].get<std::string>())));
     }
 
     nlohmann::json propose(const std::string& title = "Pay Bob") const
     {
         const auto proposed =
             desk.run({"propose", (desk / "request").string(), "--cbor", "--ur-type", "crypto-psbt", "--title", title});
+        if (proposed.status != 0)
+            throw std::runtime_error(proposed.err);
         return nlohmann::json::parse(proposed.out);
     }
     test::Finished run(std::vector<std::string> arguments) const

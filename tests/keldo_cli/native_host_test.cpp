@@ -43,7 +43,9 @@ TEST(NativeHost, SaysWhatIsWrongAndGoesOn)
 {
     const test::Desk desk;
     Direct extension(desk);
-    EXPECT_EQ(extension.ask("info")["protocolVersion"], 1);
+    EXPECT_EQ(extension.ask("info").dump(),
+              R"({"protocolVersion":1,"version":"0.1.0","capabilities":["qr","ble","ethereum","cosmos","solana",)"
+              R"("near","near-nep413","sui","hypercore"]})");
 
     struct Case {
         std::string_view method, params, refusal;
@@ -253,8 +255,8 @@ TEST(NativeHost, SignsOverBluetoothAndByCodes)
         return codes;
     };
     std::vector<std::string> stray;
-    for (const auto& [chain, params] : asked()) {
-        SCOPED_TRACE(chain + ", " + params["kind"].get<std::string>());
+    for (const auto& [name, chain, params] : asked()) {
+        SCOPED_TRACE(name);
         auto prepared = extension.ask("prepare", params);
         ASSERT_TRUE(prepared.is_object()) << prepared;
         EXPECT_EQ(extension.ask("prepare"), "a signing request is already pending");
@@ -369,6 +371,12 @@ base::Bytes key_of_somebody_else(std::string_view scheme)
     return base::copy(key->public_key);
 }
 
+keldo_wire::qr::UrMessage answer_of(const Prepared& prepared)
+{
+    const auto& [type, body] = prepared.request.message();
+    return phone::answer(type, body)->message;
+}
+
 // The browser gets no signature but the account's own over what the review showed, and only the one form of it.
 TEST(NativeHost, ChecksEachKindOfSignature)
 {
@@ -381,12 +389,12 @@ TEST(NativeHost, ChecksEachKindOfSignature)
         void operator()(keldo_decode::review::Cosmos& signs) const { signs.sign_bytes[0] ^= 1; }
     };
     auto requests = asked();
-    requests.push_back(on_p256(requests[4]));
-    for (const auto& [chain, params] : requests) {
-        SCOPED_TRACE(chain + ", " + params["kind"].get<std::string>());
+    requests.push_back(on_p256(asked("Sui transfer")));
+    for (const auto& [name, chain, params] : requests) {
+        SCOPED_TRACE(name);
         const auto prepared = Prepared::make(base::json::from_value<Prepare>(Value(params)).value(), 1'800'000'000);
         ASSERT_TRUE(prepared) << prepared.error().line();
-        const auto answer = phone::answer(prepared->request.type, prepared->request.body)->message;
+        const auto answer = answer_of(*prepared);
         const auto signature = prepared->verify(answer);
         ASSERT_TRUE(signature) << signature.error().line();
         const auto refusal = [&](const Prepared& asker, const std::string& from = "", const std::string& to = "") {
@@ -423,42 +431,44 @@ TEST(NativeHost, ChecksEachKindOfSignature)
 
 TEST(NativeHost, PreparesNothingThatIsUnclear)
 {
-    const auto requests = asked();
     struct Case {
-        std::size_t request;
+        std::string_view request;
         std::string_view member;
         Value value;
         std::string_view refusal;
     };
     const Case cases[] = {
-        {0, "origin", "HTTPS://a", "expected HTTP(S) site origin"},
-        {0, "origin", "https://", "invalid origin"},
-        {0, "origin", "https://a/b", "invalid origin"},
-        {0, "origin", "https://user@a", "invalid origin"},
-        {0, "origin", "https://\u0430", "invalid origin"},
-        {0, "chainId", nullptr, "Ethereum transaction requires chainId"},
-        {0, "chainId", 2U, "malformed payload: signing request chain id or data type does not match the transaction"},
-        {0, "address", "0x1111111111111111111111111111111111111111", "requested address does not match account"},
-        {0, "kind", "direct", "unsupported signing kind for chain"},
-        {0, "payloadHex", "", "empty signing payload"},
-        {0, "payloadHex", "0x02", "expected even-length hexadecimal bytes"},
-        {1, "chainId", 110U, "legacy EIP-155 v exceeds one byte"},
-        {1, "chainId", 111U, "legacy EIP-155 v exceeds one byte; use EIP-1559"},
-        {2, "chainId", 5U, "typed data domain chainId does not match selected network"},
-        {3, "chainId", 1U, "Ethereum chain ID on another chain"},
-        {4, "nearAccountId", "alice.near", "NEAR metadata on another chain"},
-        {5, "nearAccountId", "alicf.near", "NEAR signer account mismatch"},
-        {5, "payloadHex", "00", "invalid NEAR transaction version"},
+        {"Ethereum payment", "origin", "HTTPS://a", "expected HTTP(S) site origin"},
+        {"Ethereum payment", "origin", "https://", "invalid origin"},
+        {"Ethereum payment", "origin", "https://a/b", "invalid origin"},
+        {"Ethereum payment", "origin", "https://user@a", "invalid origin"},
+        {"Ethereum payment", "origin", "https://\u0430", "invalid origin"},
+        {"Ethereum payment", "chainId", nullptr, "Ethereum transaction requires chainId"},
+        {"Ethereum payment", "chainId", 2U,
+         "malformed payload: signing request chain id or data type does not match the transaction"},
+        {"Ethereum payment", "address", "0x1111111111111111111111111111111111111111",
+         "requested address does not match account"},
+        {"Ethereum payment", "kind", "direct", "unsupported signing kind for chain"},
+        {"Ethereum payment", "payloadHex", "", "empty signing payload"},
+        {"Ethereum payment", "payloadHex", "0x02", "expected even-length hexadecimal bytes"},
+        {"Ethereum legacy payment", "chainId", 110U, "legacy EIP-155 v exceeds one byte"},
+        {"Ethereum legacy payment", "chainId", 111U, "legacy EIP-155 v exceeds one byte; use EIP-1559"},
+        {"Ethereum typed data", "chainId", 5U, "typed data domain chainId does not match selected network"},
+        {"Ethereum typed data", "chainId", nullptr, "typed data domain chainId does not match selected network"},
+        {"Solana transfer", "chainId", 1U, "Ethereum chain ID on another chain"},
+        {"Sui transfer", "nearAccountId", "alice.near", "NEAR metadata on another chain"},
+        {"NEAR transfer", "nearAccountId", "alicf.near", "NEAR signer account mismatch"},
+        {"NEAR transfer", "payloadHex", "00", "invalid NEAR transaction version"},
     };
     for (const auto& [request, member, value, refusal] : cases) {
-        auto params = requests[request].params;
+        auto params = asked(request).params;
         params[std::string(member)] = value;
         const auto prepared = Prepared::make(base::json::from_value<Prepare>(std::move(params)).value(), 1'800'000'000);
         EXPECT_EQ(prepared ? "" : prepared.error().message(), refusal) << member;
     }
 
     // The same key has an address on every chain of its kind.
-    auto elsewhere = requests[7].params;
+    auto elsewhere = asked("Cosmos direct").params;
     elsewhere["address"] = "osmo19rl4cm2hmr8afy4kldpxz3fka4jguq0a5m7df8";
     const auto prepared = Prepared::make(base::json::from_value<Prepare>(std::move(elsewhere)).value(), 1'800'000'000);
     EXPECT_TRUE(prepared) << prepared.error().line();

@@ -2,6 +2,10 @@
 #include "base/hex.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/urtypes/ethereum.h"
+#include "keldo_wire/urtypes/near.h"
+#include "keldo_wire/urtypes/post_quantum.h"
+#include "quorvant_near/primitives.h"
+#include "tests/secp256k1.h"
 #include "tests/support.h"
 
 #include <fmt/format.h>
@@ -24,10 +28,15 @@ base::Bytes text(std::string_view content)
     return base::copy(base::bytes_of(content));
 }
 
-Result<UrMessage> build(base::Bytes payload, const RequestOptions& options = {})
+Result<Request> build_checked(base::Bytes payload, const RequestOptions& options = {})
 {
     keldo_wire::entropy::OsEntropy entropy;
     return build_request(std::move(payload), options, entropy);
+}
+
+Result<UrMessage> build(base::Bytes payload, const RequestOptions& options = {})
+{
+    return TRY(build_checked(std::move(payload), options)).release();
 }
 
 std::string refusal(const Result<UrMessage>& request)
@@ -156,44 +165,62 @@ TEST(CheckResponse, TakesOnlyTheAnswerToTheRequest)
     const Case cases[] = {
         {"psbt", "crypto-psbt", "protocol: crypto-psbt does not answer psbt"},
         {"eth-sign-request", "eth-signature.least", another_id},
-        {"eth-sign-request.least", "eth-signature.least", ""},
-        {"eth-sign-request.least", "eth-signature", ""},
+        {"tron-sign-request", "tron-signature.least", another_id},
+        {"tron-sign-request.least", "tron-signature.least", ""},
+        {"tron-sign-request.least", "tron-signature", ""},
         {"sol-sign-request", "eth-signature", "protocol: eth-signature does not answer sol-sign-request"},
         {"sol-sign-request", "sol-signature.least", another_id},
         {"cosmos-sign-request", "keldo-pq-signature", "protocol: Cosmos signer mismatch"},
         {"sui-sign-request", "keldo-pq-signature", "protocol: keldo-pq-signature does not answer sui-sign-request"},
-        {"near-sign-request", "keldo-pq-signature",
-         "protocol: response carries 1 signatures where the request needs 2"},
-        {"near-sign-request.least", "near-signature",
-         "protocol: response carries 2 signatures where the request needs 1"},
-        {"near-sign-request.least", "keldo-pq-signature", ""},
-        {"eth-signature", "eth-signature", "protocol: eth-signature does not answer eth-signature"},
     };
     for (const auto& [request, response, refusal] : cases) {
         SCOPED_TRACE(fmt::format("{} answered by {}", request, response));
-        const auto checked = check_response(record(request), record(response));
+        const auto checked = check_response(validate_request(record(request)).value(), record(response));
         EXPECT_EQ(checked ? "" : checked.error().message(), refusal);
     }
 }
 
+// The key that signs stands in the transaction.
+TEST(CheckResponse, CountsTheSignaturesOfNearTransactions)
+{
+    using namespace quorvant_near::primitives;
+    const auto key = keldo_wire::urtypes::PqSignature::from_cbor(record("keldo-pq-signature").body)->public_key;
+    Transaction transaction;
+    transaction.header.signer_id = transaction.header.receiver_id = {{"alice.near"}};
+    transaction.header.public_key = {PublicKey::Type::MlDsa65, key};
+    const auto bytes = base::packed::write(transaction, borsh);
+    const auto check = [](keldo_wire::urtypes::NearSignData transactions, std::string_view response) {
+        keldo_wire::urtypes::NearSignRequest asked;
+        asked.sign_data = std::move(transactions);
+        const auto checked =
+            check_response(validate_request({UrType::NearSignRequest, asked.to_cbor()}).value(), record(response));
+        return checked ? "" : checked.error().message();
+    };
+    EXPECT_EQ(check(bytes, "keldo-pq-signature"), "");
+    EXPECT_EQ(check(std::vector{bytes, bytes}, "keldo-pq-signature"),
+              "protocol: response carries 1 signatures where the request needs 2");
+    EXPECT_EQ(check(bytes, "near-signature"), "protocol: response carries 2 signatures where the request needs 1");
+}
+
 TEST(Describe, ShowsWhatCameBack)
 {
-    const auto returned_psbt = describe({UrType::Psbt, unhex("4a" + psbt)});
-    EXPECT_EQ(returned_psbt->text, "psbt: 10 bytes\nbase64: cHNidP8BAgMEBQ==");
-    EXPECT_EQ(returned_psbt->raw, unhex(psbt));
+    const auto described = [](UrMessage response) { return describe(parse_response(std::move(response)).value()); };
+    const auto returned_psbt = described({UrType::Psbt, unhex("4a" + psbt)});
+    EXPECT_EQ(returned_psbt.text, "psbt: 10 bytes\nbase64: cHNidP8BAgMEBQ==");
+    EXPECT_EQ(returned_psbt.raw, unhex(psbt));
 
-    const auto returned_pczt = describe({UrType::ZcashPczt, unhex("a10148" + pczt)});
-    EXPECT_EQ(returned_pczt->text, "zcash-pczt: 8 bytes");
-    EXPECT_EQ(returned_pczt->raw, unhex(pczt));
+    const auto returned_pczt = described({UrType::ZcashPczt, unhex("a10148" + pczt)});
+    EXPECT_EQ(returned_pczt.text, "zcash-pczt: 8 bytes");
+    EXPECT_EQ(returned_pczt.raw, unhex(pczt));
 
     const std::string id = "0102030405060708090a0b0c0d0e0f10";
-    const auto near = describe(record("near-signature"));
-    EXPECT_TRUE(near->text.starts_with(fmt::format("near-signature\nrequest-id: {}\nsignature[0]: 010203", id)));
-    EXPECT_NE(near->text.find("\nsignature[1]: 020304"), std::string::npos);
-    EXPECT_FALSE(near->raw);
-    EXPECT_NE(describe(record("sui-signature"))->text.find("\npublic-key: 036b17d1"), std::string::npos);
+    const auto near = described(record("near-signature"));
+    EXPECT_TRUE(near.text.starts_with(fmt::format("near-signature\nrequest-id: {}\nsignature[0]: 010203", id)));
+    EXPECT_NE(near.text.find("\nsignature[1]: 020304"), std::string::npos);
+    EXPECT_FALSE(near.raw);
+    EXPECT_NE(described(record("sui-signature")).text.find("\npublic-key: 036b17d1"), std::string::npos);
 
-    EXPECT_EQ(describe(record("eth-sign-request")).error().message(),
+    EXPECT_EQ(parse_response(record("eth-sign-request")).error().message(),
               "payload: eth-sign-request is not a response the coordinator accepts");
 }
 
@@ -209,13 +236,12 @@ constexpr std::string_view hypercore_request = R"({
 TEST(HyperCore, RequestsAreBuiltFromJsonAndTheirAnswersVerified)
 {
     const RequestOptions options{.ur_type = UrType::KeldoHypercoreRequest};
-    const auto request = build(text(hypercore_request), options);
+    const auto request = build_checked(text(hypercore_request), options);
     ASSERT_TRUE(request) << request.error().message();
     const auto asked = keldo_hypercore::Request::from_json(hypercore_request).value();
     base::Digest one{};
     one[31] = 1;
-    const auto [signature, recovery_id] =
-        base::secp256k1::sign(base::Secret<32>(one), asked.signing_digest().value()).value();
+    const auto [signature, recovery_id] = test::secp256k1::sign(base::Secret<32>(one), asked.signing_digest().value());
     const auto r_and_s = base::hex(signature);
     const auto answer = [&](std::string signer) {
         const keldo_hypercore::SignedResponse response{
@@ -230,8 +256,9 @@ TEST(HyperCore, RequestsAreBuiltFromJsonAndTheirAnswersVerified)
     const auto right = answer(asked.signer);
     const auto checked = check_response(*request, right);
     ASSERT_TRUE(checked) << checked.error().message();
-    EXPECT_TRUE(describe(right)->text.starts_with(R"({"version":1,"request_id":"000102)"));
-    EXPECT_EQ(base::text_of(describe(right)->raw.value()), describe(right)->text);
+    const auto [shown, raw] = describe(*checked);
+    EXPECT_TRUE(shown.starts_with(R"({"version":1,"request_id":"000102)"));
+    EXPECT_EQ(base::text_of(raw.value()), shown);
     EXPECT_EQ(check_response(*request, answer("0x" + std::string(40, '1'))).error().message(),
               "protocol: invalid HyperCore request: response does not bind this request/signer");
 
@@ -247,9 +274,9 @@ TEST(ReceiveParts, NamesTheLineThatIsWrong)
     const auto part = keldo_wire::qr::encode_single(UrType::Psbt, body).value();
     const auto message = receive_parts("# from the phone\n\n " + part + "\r\njunk");
     ASSERT_TRUE(message) << message.error().message();
-    EXPECT_EQ(message->body, body);
+    EXPECT_EQ(message->message.body, body);
 
-    const auto received = [](std::string_view lines) { return refusal(receive_parts(lines)); };
+    const auto received = [](std::string_view lines) { return receive_parts(lines).error().message(); };
     EXPECT_EQ(received("#\n\n#\n \njunk").substr(0, 16), "payload: line 5:");
     EXPECT_EQ(received(""), "payload: input ended before the message was complete");
     const auto request = record("eth-sign-request");

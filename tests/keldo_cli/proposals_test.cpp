@@ -4,6 +4,7 @@
 #include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/proposals/store.h"
+#include "keldo_wire/urtypes/psbt.h"
 #include "tests/keldo_cli/killed.h"
 #include "tests/keldo_cli/temporary_folder.h"
 #include "tests/support.h"
@@ -32,8 +33,9 @@ Exchange recorded(std::string_view name)
 {
     for (const auto& row : nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json")))
         if (row["name"] == name)
-            return {{UrType::from_str(row["type"].get<std::string>()).value(),
-                     test::unhex(row["request"].get<std::string>())},
+            return {payload::validate_request({UrType::from_str(row["type"].get<std::string>()).value(),
+                                               test::unhex(row["request"].get<std::string>())})
+                        .value(),
                     {UrType::from_str(row["answerType"].get<std::string>()).value(),
                      test::unhex(row["answer"].get<std::string>())}};
     throw std::runtime_error("no such request");
@@ -58,9 +60,9 @@ struct ProposalsTest : testing::Test {
     // A road on which the phone signs.
     Road road() const
     {
-        return {[&](const UrMessage&) { return good; }, [&](const UrMessage&) { return solana.response; }};
+        return {[&](const Request&) { return good; }, [&](const Request&) { return solana.response; }};
     }
-    std::string approved() const { return base::hex(base::sha256({solana.request.body})); }
+    std::string approved() const { return base::hex(base::sha256({solana.request.message().body})); }
     std::vector<std::string> titles() const
     {
         std::vector<std::string> titles;
@@ -94,7 +96,7 @@ TEST_F(ProposalsTest, KeepWhatWasAskedForAsItIs)
                                      "for lunch")
                              .value();
     EXPECT_EQ(created.sha256, approved());
-    EXPECT_EQ(base::text_of(solana.request.body), test::content(path(created.id, "request.cbor")));
+    EXPECT_EQ(base::text_of(solana.request.message().body), test::content(path(created.id, "request.cbor")));
     EXPECT_EQ(test::content(path(created.id, "proposal.json")), created.to_json());
     EXPECT_EQ(created.to_json(),
               fmt::format(R"({{"version":1,"id":"{}","title":"Pay {}Bob","note":"for lunch","ur_type":)"
@@ -119,9 +121,9 @@ TEST_F(ProposalsTest, KeepWhatWasAskedForAsItIs)
          {accents + "x", std::string("  "), std::string("a\tb"), std::string("\xc2\x85"), std::string()})
         EXPECT_EQ(refused(title, {}), "title must be 1-128 UTF-8 bytes without controls");
     EXPECT_EQ(refused("t", "a\nb"), "note must be at most 2048 UTF-8 bytes without controls");
-    EXPECT_EQ(refusal(store.create({UrType::CryptoPsbt, base::Bytes((512 << 10) + 1)}, "t", {})),
+    const auto large = keldo_wire::urtypes::psbt_to_cbor(base::bytes_of("psbt\xff" + std::string(512 << 10, '\0')));
+    EXPECT_EQ(refusal(store.create(payload::validate_request({UrType::CryptoPsbt, large}).value(), "t", {})),
               "normalized request exceeds the 512 KiB signer envelope limit");
-    EXPECT_FALSE(store.create({UrType::SolSignRequest, {}}, "t", {}));
     EXPECT_EQ(titles().size(), 2);
 }
 
@@ -168,7 +170,7 @@ TEST_F(ProposalsTest, SignExactlyWhatWasApprovedAndOnce)
 
     // What fails before the request leaves is no attempt.
     auto unprepared = road();
-    unprepared.prepare = [](const UrMessage&) -> Outcome<void> { return std::unexpected(Failure("no phone")); };
+    unprepared.prepare = [](const Request&) -> Outcome<void> { return std::unexpected(Failure("no phone")); };
     EXPECT_EQ(refusal(store.sign_with(id, approved(), unprepared)), "no phone");
     EXPECT_EQ(store.show(id)->status, Status::Pending);
 
@@ -180,7 +182,7 @@ TEST_F(ProposalsTest, SignExactlyWhatWasApprovedAndOnce)
     edit(path(id, "terminal/result.json"), "signature[0]: ", "signature[0]: 00"); // people copy what they are shown
     EXPECT_EQ(answered.proposal, store.show(id).value());
     const auto exchange = store.signed_exchange(id).value();
-    EXPECT_EQ(exchange.request.body, solana.request.body);
+    EXPECT_EQ(exchange.request.message().body, solana.request.message().body);
     EXPECT_EQ(exchange.response.body, solana.response.body);
     for (const auto& refused : {refusal(store.sign_with(id, approved(), road())), refusal(store.reject(id))})
         EXPECT_EQ(refused, "proposal is no longer pending");
@@ -188,7 +190,7 @@ TEST_F(ProposalsTest, SignExactlyWhatWasApprovedAndOnce)
     // Another wallet's answer is none, but the request was sent.
     const auto other = propose();
     auto wrong = road();
-    wrong.send = [](const UrMessage&) { return recorded("Ethereum, EIP-1559").response; };
+    wrong.send = [](const Request&) { return recorded("Ethereum, EIP-1559").response; };
     EXPECT_FALSE(store.sign_with(other, approved(), wrong));
     EXPECT_EQ(store.show(other)->status, Status::Uncertain);
     EXPECT_EQ(refusal(store.reject(other)), "proposal is no longer pending");
@@ -199,7 +201,7 @@ TEST_F(ProposalsTest, GiveOutAnAnswerThatCannotBeRecorded)
 {
     const auto id = propose();
     auto full = road();
-    full.send = [&](const UrMessage&) {
+    full.send = [&](const Request&) {
         test::fill(path(id, "terminal"), "in the way");
         return solana.response;
     };
@@ -210,7 +212,7 @@ TEST_F(ProposalsTest, GiveOutAnAnswerThatCannotBeRecorded)
 
 TEST_F(ProposalsTest, WaitForTheRightCode)
 {
-    const auto ready = [&](const UrMessage&) { return good; };
+    const auto ready = [&](const Request&) { return good; };
     const auto id = propose();
     EXPECT_EQ(refusal(store.begin_qr(id, "0", ready)), "invalid expected SHA-256");
     EXPECT_EQ(refusal(store.begin_qr(id, std::string(64, '0'), ready)), "proposal differs from approved SHA-256");
@@ -286,7 +288,7 @@ TEST_F(ProposalsTest, MoveAsideWhatIsFinishedOrBroken)
 {
     const auto pending = propose(), uncertain = propose(), rejected = propose(), broken = propose(), busy = propose();
     auto lost = road();
-    lost.send = [](const UrMessage&) -> Outcome<UrMessage> { return std::unexpected(Failure("lost")); };
+    lost.send = [](const Request&) -> Outcome<UrMessage> { return std::unexpected(Failure("lost")); };
     ASSERT_FALSE(store.sign_with(uncertain, approved(), lost));
     ASSERT_TRUE(store.reject(rejected) && store.reject(busy));
     test::fill(path(broken, "proposal.json"), "{");
@@ -339,7 +341,7 @@ TEST_F(ProposalsTest, SurviveADeathAtAnyPoint)
     auto id = propose();
     const auto sent = folder / "sent";
     auto marked = road();
-    marked.send = [&](const UrMessage&) {
+    marked.send = [&](const Request&) {
         test::fill(sent, "");
         return solana.response;
     };
@@ -373,7 +375,7 @@ TEST_F(ProposalsTest, ReachThePhoneOnceHoweverManyTry)
     const auto id = propose();
     const auto sent = folder / "sent";
     auto marked = road();
-    marked.send = [&](const UrMessage&) -> Outcome<UrMessage> {
+    marked.send = [&](const Request&) -> Outcome<UrMessage> {
         const base::Descriptor file(::open(sent.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
         (void)files::write_all(file, base::bytes_of("x"));
         return solana.response;

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
+namespace payload = keldo_cli::payload;
 using keldo_wire::qr::UrMessage;
 using keldo_wire::qr::UrType;
 using testing::EndsWith;
@@ -58,7 +59,7 @@ TEST_F(Signing, BringsBackTheRightSignatureForEveryChain)
         EXPECT_EQ(signed_by_phone.status, 0) << signed_by_phone.err;
         EXPECT_THAT(signed_by_phone.err, StartsWith(fmt::format("sending {} to alice (", text("type"))));
         const UrMessage answer{UrType::from_str(text("answerType")).value(), test::unhex(text("answer"))};
-        EXPECT_EQ(signed_by_phone.out, keldo_cli::payload::describe(answer)->text + "\n");
+        EXPECT_EQ(signed_by_phone.out, payload::describe(payload::parse_response(answer).value()).text + "\n");
     }
 }
 

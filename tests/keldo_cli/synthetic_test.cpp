@@ -1,5 +1,5 @@
 #include "base/json.h"
-#include "keldo_cli/payload/signing_type.h"
+#include "keldo_cli/payload/response.h"
 #include "keldo_cli/synthetic.h"
 #include "keldo_wire/qr.h"
 #include "keldo_wire/urtypes/zcash.h"
@@ -17,6 +17,7 @@ using base::json::Value;
 using keldo_wire::account_export::AccountExport;
 using keldo_wire::qr::UrType;
 using testing::HasSubstr;
+namespace payload = keldo_cli::payload;
 namespace synthetic = keldo_cli::synthetic;
 
 namespace
@@ -104,8 +105,7 @@ TEST(SyntheticRequests, StayAsTheyWereReviewed)
     for (const auto& [id, hash] : reviewed) {
         const auto scenario = std::ranges::find(synthetic::scenarios(), id, &synthetic::Scenario::id);
         const auto account = phone::account({std::string(scenario->chain), false}).value();
-        const auto request = synthetic::generate(id, account).value().request;
-        const auto asked = keldo_cli::payload::signing_type(request.type)->read(request.body).value();
+        const auto asked = synthetic::generate(id, account).value().request.asked();
         EXPECT_EQ(base::hex(base::sha256(asked.messages.front().bytes)), hash) << id;
     }
 }
@@ -115,13 +115,13 @@ TEST(SyntheticRequests, AreAnsweredByTheirOwnSignatureAlone)
 {
     for (const auto& asked : synthetic::scenarios()) {
         const auto account = phone::account({std::string(asked.chain)}).value();
-        const auto request = asked.build(asked.id, account, {}).value();
+        const auto request = payload::validate_request(asked.build(asked.id, account, {}).value()).value();
         for (const auto& other : synthetic::scenarios()) {
             if (other.chain != asked.chain)
                 continue;
             const auto sent = other.build(other.id, account, {}).value();
             const auto answer = phone::answer(sent.type, sent.body).value().message;
-            EXPECT_EQ(keldo_cli::payload::check_qr_response(request, answer).has_value(), other.id == asked.id)
+            EXPECT_EQ(payload::check_qr_response(request, answer).has_value(), other.id == asked.id)
                 << other.id << " for " << asked.id;
         }
     }

@@ -2,6 +2,7 @@
 
 #include "base/hex.h"
 #include "keldo_hypercore/request.h"
+#include "tests/secp256k1.h"
 
 #include <string>
 #include <string_view>
@@ -34,12 +35,12 @@ inline base::Secret<32> key(int number)
 
 inline std::string address(int number)
 {
-    return eth_address(*base::secp256k1::parse_public_key(*base::secp256k1::public_key(key(number))));
+    return eth_address(*base::secp256k1::parse_public_key(secp256k1::public_key(key(number))));
 }
 
 inline Signature sign(int number, const base::Digest& digest)
 {
-    const auto [signature, recovery_id] = *base::secp256k1::sign(key(number), digest);
+    const auto [signature, recovery_id] = secp256k1::sign(key(number), digest);
     const base::ByteView bytes = signature;
     return {base::prefixed_hex(bytes.first(32)), base::prefixed_hex(bytes.last(32)),
             static_cast<std::uint8_t>(27 + recovery_id)};

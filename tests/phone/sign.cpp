@@ -16,6 +16,7 @@
 #include "tests/phone/psbt.h"
 #include "tests/phone/typed_data.h"
 #include "tests/phone/wallet.h"
+#include "tests/secp256k1.h"
 
 #include <fmt/format.h>
 
@@ -45,7 +46,7 @@ std::string signed_with(const urtypes::KeyPath& path)
 
 base::ByteArray<65> recoverable(const wallet::Key& key, const base::Digest& digest, std::uint64_t recovery_base)
 {
-    const auto [signature, recovery_id] = base::secp256k1::sign(key.secret, digest).value();
+    const auto [signature, recovery_id] = test::secp256k1::sign(key.secret, digest);
     base::ByteArray<65> out;
     *std::ranges::copy(signature, out.begin()).out =
         static_cast<std::uint8_t>(recovery_base + static_cast<std::uint64_t>(recovery_id));
@@ -176,7 +177,7 @@ Outcome<Answer> cosmos(base::ByteView body)
     }
     auto signature = Writer()
                          .put(1, urtypes::uuid_value(request.request_id))
-                         .put(2, base::secp256k1::sign(key.secret, base::sha256(request.sign_data))->signature)
+                         .put(2, test::secp256k1::sign(key.secret, base::sha256(request.sign_data)).signature)
                          .put(3, key.public_key)
                          .encode();
     return Answer{{UrType::CosmosSignature, std::move(signature)}, signed_with(path)};

@@ -2,6 +2,7 @@
 
 #include "base/bech32.h"
 #include "base/hex.h"
+#include "tests/secp256k1.h"
 
 #include <boost/multiprecision/cpp_int.hpp>
 #include <openssl/ec.h>
@@ -53,7 +54,7 @@ PublicKey p256_point(base::ByteView scalar)
 
 PublicKey secp256k1_point(base::ByteView scalar)
 {
-    return base::secp256k1::public_key(base::Secret<32>(base::to_array<32>(scalar))).value();
+    return test::secp256k1::public_key(base::Secret<32>(base::to_array<32>(scalar)));
 }
 
 PublicKey ed25519_point(base::ByteView secret)
@@ -176,7 +177,7 @@ base::ByteArray<64> sign_p256(const Key& key, const base::Digest& digest)
 
 base::Bytes sign_ecdsa(const Key& key, const base::Digest& digest, std::uint8_t sighash_type)
 {
-    const auto compact = base::secp256k1::sign(key.secret, digest).value().signature;
+    const auto compact = test::secp256k1::sign(key.secret, digest).signature;
     secp256k1_ecdsa_signature signature;
     secp256k1_ecdsa_signature_parse_compact(secp256k1_context_static, &signature, compact.data());
     base::Bytes out(72);

@@ -18,7 +18,6 @@ namespace
 {
 
 using console::notice;
-using keldo_wire::qr::UrMessage;
 using proposals::Proposal;
 using proposals::Store;
 
@@ -61,11 +60,11 @@ public:
         return {};
     }
 
-    Outcome<UrMessage> send(const UrMessage& request)
+    Outcome<keldo_wire::qr::UrMessage> send(const payload::Request& request)
     {
         notice(fmt::format("Sending approved proposal to {}; review and approve on Keldo.\n",
                            text::neutralize_label(phone_name_)));
-        return TRY(coordinator::sign(*session_, request, *link_, entropy_));
+        return TRY(coordinator::exchange(*session_, request.message(), *link_, entropy_));
     }
 
 private:
@@ -127,8 +126,8 @@ Outcome<void> run(const ProposalCmd::Sign& sign, const Home& home)
 {
     PhoneRoad phone(sign, home);
     const proposals::Road road = {
-        .prepare = [&](const UrMessage&) { return phone.prepare(); },
-        .send = [&](const UrMessage& request) { return phone.send(request); },
+        .prepare = [&](const payload::Request&) { return phone.prepare(); },
+        .send = [&](const payload::Request& request) { return phone.send(request); },
     };
     const auto answered = TRY(Store(home).sign_with(sign.id, sign.expected_sha256, road));
     const auto reported = report(answered.proposal);

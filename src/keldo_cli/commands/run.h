@@ -4,7 +4,7 @@
 #include "keldo_cli/failure.h"
 #include "keldo_cli/files.h"
 #include "keldo_cli/home.h"
-#include "keldo_wire/qr.h"
+#include "keldo_cli/payload/request.h"
 
 // What each command does: one function for each type of command, in the file named above it.
 namespace keldo_cli::commands
@@ -25,11 +25,11 @@ Outcome<void> run(const QrCmd::Send&, const Home&);
 Outcome<void> run(const QrCmd::Receive&, const Home&);
 
 // The request that the arguments describe, made of the payload file, or of bytes that stand for it.
-Outcome<keldo_wire::qr::UrMessage> build_request(const ReqArgs& request);
-Outcome<keldo_wire::qr::UrMessage> build_request(const ReqArgs& request, base::Bytes content);
+Outcome<payload::Request> build_request(const ReqArgs& request);
+Outcome<payload::Request> build_request(const ReqArgs& request, base::Bytes content);
 
 // Shows an answer that was approved, and saves it when there is a path. Whatever fails, none of it is lost.
-Outcome<void> print_response(const keldo_wire::qr::UrMessage& response, const std::optional<Path>& out);
+Outcome<void> print_response(payload::Answer response, const std::optional<Path>& out);
 
 // receiving.cpp
 Outcome<void> run(const Receive&, const Home&);

@@ -4,9 +4,7 @@
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
-#include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
-#include "keldo_cli/payload/signing_type.h"
 #include "keldo_cli/play.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
@@ -25,7 +23,6 @@ namespace
 
 using console::notice;
 using keldo_wire::qr::UrEncoder;
-using keldo_wire::qr::UrMessage;
 using keldo_wire::qr::UrType;
 
 constexpr std::size_t max_payload = 16 << 20; // the largest request in hex, with room for white space
@@ -53,18 +50,18 @@ std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<
     return fragments * std::clamp<std::uint64_t>(*cycles, 1, std::uint64_t{1} << 32);
 }
 
-Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
+Outcome<payload::Answer> ask_phone(const Sign& sign, const Home& home)
 {
     const auto [key, phone] = TRY(home.load_pairing(sign.session));
     auto request = TRY(build_request(sign.request));
-    if (request.body.size() > keldo_wire::envelope::max_body)
+    if (request.message().body.size() > keldo_wire::envelope::max_body)
         return refuse("the request is too large: Keldo takes 4 MiB at the most");
     TRY(payload::check_request(request));
     if (sign.out)
         TRY(check_out(*sign.out, files::Existing::Replace));
 
     const auto link = TRY(connect(sign.link));
-    notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.type.as_str(),
+    notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.message().type.as_str(),
                        text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
     keldo_wire::entropy::OsEntropy entropy;
     auto answer = coordinator::sign(key, phone.pin(), std::move(request), *link, entropy);
@@ -77,13 +74,13 @@ Outcome<UrMessage> ask_phone(const Sign& sign, const Home& home)
 
 } // namespace
 
-Outcome<UrMessage> build_request(const ReqArgs& request)
+Outcome<payload::Request> build_request(const ReqArgs& request)
 {
     return build_request(request, TRY(read_bounded(request.payload, max_payload,
                                                    "the payload must be a regular file of at most 16 MiB")));
 }
 
-Outcome<UrMessage> build_request(const ReqArgs& request, base::Bytes content)
+Outcome<payload::Request> build_request(const ReqArgs& request, base::Bytes content)
 {
     payload::RequestOptions options{.chain_id = request.chain_id, .key_path = request.path, .prepared = request.cbor};
     if (request.xfp)
@@ -96,9 +93,10 @@ Outcome<UrMessage> build_request(const ReqArgs& request, base::Bytes content)
     return TRY(payload::build_request(std::move(content), options, entropy));
 }
 
-Outcome<void> print_response(const UrMessage& response, const std::optional<Path>& out)
+Outcome<void> print_response(payload::Answer response, const std::optional<Path>& out)
 {
-    const auto [text, raw] = TRY(payload::describe(response));
+    const auto type = response.message.type;
+    const auto [text, raw] = payload::describe(std::move(response));
     Outcome<void> printed;
     const auto show = [&](std::string_view piece) { printed = printed ? console::print(piece) : printed; };
     show(text);
@@ -112,7 +110,7 @@ Outcome<void> print_response(const UrMessage& response, const std::optional<Path
         return printed;
     }
     // The text of every other answer holds it whole.
-    const auto hex = response.type == UrType::ZcashPczt ? fmt::format("hex: {}\n", base::hex(*raw)) : "";
+    const auto hex = type == UrType::ZcashPczt ? fmt::format("hex: {}\n", base::hex(*raw)) : "";
     show(hex);
     if (!printed)
         notice(fmt::format("{}\n{}", text, hex));
@@ -126,7 +124,10 @@ Outcome<void> run(const Sign& sign, const Home& home)
 
 Outcome<void> run(const QrCmd::Send& send, const Home&)
 {
-    const auto [type, body] = TRY(build_request(send.request));
+    auto request = TRY(build_request(send.request));
+    if (request.type().signer) // nothing here compares whole documents, so those that can't be compared may go
+        TRY(payload::check_request(request));
+    const auto [type, body] = request.release();
     const auto usual = keldo_wire::qr::fragment_length_for(body.size(), usual_fragment);
     auto encoder = TRY(UrEncoder::make(type, body, send.fragment_len.value_or(usual)));
     const auto fragments = encoder.fragment_count();

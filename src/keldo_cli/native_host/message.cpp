@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "base/json_record.h"
 #include "base/text.h"
+#include "keldo_cli/browser.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/text.h"
 
@@ -59,7 +60,7 @@ Outcome<std::optional<std::string>> read_frame()
     if (got == 0)
         return std::nullopt;
     const auto size = base::read_little_endian<std::uint32_t>(base::bytes_of({head.data(), head.size()}));
-    if (got == head.size() && (size == 0 || size > max_message))
+    if (got == head.size() && (size == 0 || size > browser::max_message))
         return refuse("native message size");
     std::string text(got == head.size() ? size : 1, '\0');
     if (got < head.size() || TRY(read_all(text)) < text.size())
@@ -70,7 +71,7 @@ Outcome<std::optional<std::string>> read_frame()
 Outcome<void> write_frame(const Value& message)
 {
     const auto text = message.dump(-1, ' ', false, Value::error_handler_t::replace);
-    if (text.size() > max_message)
+    if (text.size() > browser::max_message)
         return refuse("native message size");
     const auto head = base::little_endian(static_cast<std::uint32_t>(text.size()));
     return console::print(std::string(base::text_of(head)) + text);

@@ -3,7 +3,6 @@
 #include "base/json.h"
 #include "keldo_cli/failure.h"
 
-#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -14,8 +13,6 @@ namespace keldo_cli::native_host
 {
 
 using base::json::Value;
-
-inline constexpr std::size_t max_message = 1 << 20; // browsers close the connection at the first byte beyond it
 
 // The next message of the standard input; nothing at its end, where no message has begun.
 Outcome<std::optional<std::string>> read_frame();

@@ -1,4 +1,3 @@
-#include "base/hex.h"
 #include "base/json_record.h"
 #include "base/text.h"
 #include "keldo_cli/account_sync.h"
@@ -9,10 +8,10 @@
 #include "keldo_cli/coordinator/receive.h"
 #include "keldo_cli/files.h"
 #include "keldo_cli/hypercore.h"
+#include "keldo_cli/identifier.h"
 #include "keldo_cli/native_host/accounts.h"
 #include "keldo_cli/native_host/host.h"
 #include "keldo_cli/native_host/pairing.h"
-#include "keldo_cli/payload/signing_type.h"
 #include "keldo_cli/pin.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
@@ -165,15 +164,6 @@ Outcome<void> validate_peer(std::string_view peer)
     return check_label(peer, 256, "invalid peer");
 }
 
-Outcome<void> validate_device(const std::optional<std::string>& device)
-{
-    constexpr std::string_view form = "########-####-####-####-############";
-    const auto fits = [](char c, char expected) { return expected == '#' ? base::hex_digit(c) >= 0 : c == expected; };
-    if (device && !std::ranges::equal(*device, form, fits))
-        return refuse("device must be a peripheral UUID");
-    return {};
-}
-
 // A phone within reach.
 struct Reached {
     home::Pairing pairing;
@@ -198,7 +188,7 @@ template<class Record, class Request>
 Outcome<Shared<Record>> ask_phone(const Host& host, const Receive& from)
 {
     TRY(validate_peer(from.peer));
-    TRY(validate_device(from.device));
+    TRY(identifier::validate_device(from.device));
     auto [pairing, link] = TRY(reach(host, from));
     keldo_wire::entropy::OsEntropy entropy;
     auto record = TRY(coordinator::receive<Request>(pairing.key, pairing.phone.pin(), *link, entropy));
@@ -207,10 +197,10 @@ Outcome<Shared<Record>> ask_phone(const Host& host, const Receive& from)
 
 Outcome<Value> info(Host&, const Empty&)
 {
-    return Value{
-        {"protocolVersion", 1},
-        {"version", "0.1.0"},
-        {"capabilities", {"qr", "ble", "ethereum", "cosmos", "solana", "near", "near-nep413", "sui", "hypercore"}}};
+    auto capabilities = signing::capabilities();
+    capabilities.insert(capabilities.begin(), {"qr", "ble"});
+    capabilities.push_back("hypercore");
+    return Value{{"protocolVersion", 1}, {"version", "0.1.0"}, {"capabilities", std::move(capabilities)}};
 }
 
 // Phones.
@@ -260,7 +250,7 @@ Outcome<Value> pair_qr(Host& host, const Name& asked)
 Outcome<Value> pair_start(Host& host, const Pair& asked)
 {
     TRY(validate_name(asked.name));
-    TRY(validate_device(asked.device));
+    TRY(identifier::validate_device(asked.device));
     if (!host.invitation)
         return refuse("pairQr required before pairStart");
     auto invitation = *std::exchange(host.invitation, std::nullopt);
@@ -281,12 +271,13 @@ Outcome<Value> pair_start(Host& host, const Pair& asked)
 Outcome<Value> prepare(Host& host, const signing::Prepare& asked)
 {
     auto prepared = TRY(signing::Prepared::make(asked, now()));
+    const auto& [type, body] = prepared.request.message();
     Value result = {{"token", prepared.token},
-                    {"urType", prepared.request.type.as_str()},
-                    {"frames", TRY(qr_signing::frames(prepared.request.type, prepared.request.body))},
+                    {"urType", type.as_str()},
+                    {"frames", TRY(qr_signing::frames(type, body))},
                     {"expiresAt", prepared.expires_at}};
     TRY(qr_signing::check_output(result, "QR request exceeds native output limit"));
-    host.answer = scan::Slot(payload::signing_type(prepared.request.type)->answer.type);
+    host.answer = scan::Slot(prepared.request.type().answer.type);
     host.prepared = std::move(prepared);
     host.extend(std::chrono::seconds(300));
     return result;
@@ -295,14 +286,15 @@ Outcome<Value> prepare(Host& host, const signing::Prepare& asked)
 Outcome<Value> ble_sign(Host& host, const BleSign& asked)
 {
     TRY(validate_peer(asked.from.peer));
-    TRY(validate_device(asked.from.device));
+    TRY(identifier::validate_device(asked.from.device));
     const auto prepared = *std::exchange(host.prepared, std::nullopt);
     const auto [pairing, link] = TRY(reach(host, asked.from));
     keldo_wire::entropy::OsEntropy entropy;
-    const auto answer = TRY(coordinator::sign(pairing.key, pairing.phone.pin(), prepared.request, *link, entropy));
+    auto answer =
+        TRY(coordinator::exchange(pairing.key, pairing.phone.pin(), prepared.request.message(), *link, entropy));
     if (now() >= prepared.expires_at)
         return refuse("signing preparation expired");
-    return Value{{"signature", TRY(prepared.verify(answer))}};
+    return Value{{"signature", TRY(prepared.verify(std::move(answer)))}};
 }
 
 Value incomplete()
@@ -316,7 +308,7 @@ Outcome<Value> scan_response(Host& host, const Scan& scanned)
     if (!body)
         return incomplete();
     // Codes of another request may have come first, so only the right answer ends the waiting.
-    const auto type = payload::signing_type(host.prepared->request.type)->answer.type;
+    const auto type = host.prepared->request.type().answer.type;
     auto signature = TRY(host.prepared->verify({type, *std::move(body)}));
     host.prepared.reset();
     return Value{{"status", "complete"}, {"signature", std::move(signature)}};
@@ -340,11 +332,11 @@ Outcome<Value> receive_qr_signing(Host& host, const Scan& scanned)
         return refuse("QR signing expired");
     }
     TRY(host.qr_session->check(scanned.token, now()));
-    const auto answer = TRY(host.qr_session->receive(scanned.frame));
+    auto answer = TRY(host.qr_session->receive(scanned.frame));
     if (!answer)
         return incomplete();
     const auto session = *std::exchange(host.qr_session, std::nullopt);
-    return session.finish(host.home, *answer);
+    return session.finish(host.home, *std::move(answer));
 }
 
 Outcome<Value> cancel_qr_signing(Host& host, const Token& asked)

@@ -3,13 +3,12 @@
 #include "base/hash.h"
 #include "base/hex.h"
 #include "base/json_record.h"
+#include "keldo_cli/browser.h"
 #include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/files.h"
 #include "keldo_cli/identifier.h"
-#include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
-#include "keldo_cli/payload/signing_type.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
 
@@ -24,8 +23,7 @@ namespace json = base::json;
 using keldo_wire::qr::UrType;
 
 constexpr std::size_t max_source = 4 << 20;
-constexpr std::size_t max_output = 1023 << 10; // what a browser takes, with room for what stands around it
-constexpr std::uint64_t lifetime = 600;        // seconds
+constexpr std::uint64_t lifetime = 600; // seconds
 
 constexpr json::Field prepare_fields[] = {
     json::field<&Prepare::proposal_id>("proposalId"),
@@ -54,12 +52,12 @@ Outcome<base::Bytes> read_source(const std::string& path)
 }
 
 // A document that the phone signs as a whole: only those come back as files.
-Outcome<UrMessage> read_request(const std::string& path)
+Outcome<Request> read_request(const std::string& path)
 {
     keldo_wire::entropy::OsEntropy entropy;
     auto request = TRY(payload::build_request(TRY(read_source(path)), {}, entropy));
     constexpr UrType documents[] = {UrType::CryptoPsbt, UrType::Psbt, UrType::ZcashPczt};
-    if (std::ranges::find(documents, request.type) == std::end(documents))
+    if (std::ranges::find(documents, request.message().type) == std::end(documents))
         return refuse("file signing requires PSBT or PCZT");
     TRY(payload::check_qr_request(request));
     return request;
@@ -87,13 +85,13 @@ Outcome<std::vector<std::string>> frames(UrType type, base::ByteView body)
 
 Outcome<void> check_output(const json::Value& result, std::string_view refusal)
 {
-    if (result.dump().size() >= max_output)
+    if (result.dump().size() >= browser::result_limit)
         return refuse(refusal);
     return {};
 }
 
-Session::Session(UrMessage request, std::uint64_t expires_at)
-    : request_(std::move(request)), answer_(payload::signing_type(request_.type)->answer.type), expires_at_(expires_at)
+Session::Session(Request request, std::uint64_t expires_at)
+    : request_(std::move(request)), answer_(request_.type().answer.type), expires_at_(expires_at)
 {
 }
 
@@ -106,16 +104,14 @@ Outcome<Session> Session::prepare(const Home& home, const Prepare& asked, std::u
 
     // All of the answer is there before a proposal is given up to the phone.
     std::optional<Session> session;
-    const auto offer = [&](const UrMessage& request) -> Outcome<void> {
+    const auto offer = [&](const Request& request) -> Outcome<void> {
+        const auto& [type, body] = request.message();
         session = Session(request, now + lifetime);
         session->token_ = TRY(identifier::random_id());
         session->offer_ = json::Value{
-            {"token", session->token_},
-            {"frames", TRY(frames(request.type, request.body))},
-            {"urType", request.type.as_str()},
-            {"responseUrType", payload::signing_type(request.type)->answer.type.as_str()},
-            {"sha256", digest(request.body)},
-            {"expiresAt", session->expires_at_},
+            {"token", session->token_}, {"frames", TRY(frames(type, body))},
+            {"urType", type.as_str()},  {"responseUrType", request.type().answer.type.as_str()},
+            {"sha256", digest(body)},   {"expiresAt", session->expires_at_},
         };
         return check_output(session->offer(), "QR request exceeds native output limit");
     };
@@ -137,21 +133,20 @@ Outcome<void> Session::check(std::string_view token, std::uint64_t now) const
     return {};
 }
 
-Outcome<std::optional<UrMessage>> Session::receive(std::string_view part)
+Outcome<std::optional<Answer>> Session::receive(std::string_view part)
 {
     TRY(budget_.spend());
     auto body = TRY(answer_.receive(part));
     if (!body)
         return std::nullopt;
-    UrMessage answer{payload::signing_type(request_.type)->answer.type, *std::move(body)};
-    TRY(payload::check_qr_response(request_, answer));
-    return answer;
+    return TRY(payload::check_qr_response(request_, {request_.type().answer.type, *std::move(body)}));
 }
 
-Outcome<json::Value> Session::finish(const Home& home, const UrMessage& answer) const
+Outcome<json::Value> Session::finish(const Home& home, Answer answer) const
 {
     if (claim_) {
-        const auto signed_proposal = TRY(proposals::Store(home).finish_qr(*claim_, answer, expires_at_));
+        const auto signed_proposal =
+            TRY(proposals::Store(home).finish_qr(*claim_, std::move(answer.message), expires_at_));
         json::Value result = {{"status", "complete"}, {"proposal", json::write(signed_proposal.proposal)}};
         // Nobody approves it twice, so the answer is given out although it couldn't be kept.
         if (signed_proposal.unrecorded)
@@ -162,7 +157,7 @@ Outcome<json::Value> Session::finish(const Home& home, const UrMessage& answer) 
         return refuse("QR signing expired");
     if (cancelled)
         return refuse("QR signing cancelled");
-    const auto [text, document] = TRY(payload::describe(answer));
+    const auto [text, document] = payload::describe(std::move(answer));
     if (!document)
         return refuse("expected signed transaction file");
     if (document->empty() || document->size() > max_source)

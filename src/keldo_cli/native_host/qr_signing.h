@@ -3,9 +3,9 @@
 #include "base/json.h"
 #include "keldo_cli/failure.h"
 #include "keldo_cli/home.h"
+#include "keldo_cli/payload/request.h"
 #include "keldo_cli/proposals/store.h"
 #include "keldo_cli/scan.h"
-#include "keldo_wire/qr.h"
 
 #include <cstdint>
 #include <optional>
@@ -17,7 +17,8 @@
 namespace keldo_cli::native_host::qr_signing
 {
 
-using keldo_wire::qr::UrMessage;
+using payload::Answer;
+using payload::Request;
 
 // What an extension asks for: a proposal with the digest that the user approved, or a PSBT or PCZT file.
 struct Prepare {
@@ -42,16 +43,16 @@ public:
     Outcome<void> check(std::string_view token, std::uint64_t now) const;
 
     // The answer, once all of it is there. Any that isn't this request's changes nothing.
-    Outcome<std::optional<UrMessage>> receive(std::string_view part);
+    Outcome<std::optional<Answer>> receive(std::string_view part);
 
     // Records the answer, or returns the signed file.
-    Outcome<base::json::Value> finish(const Home& home, const UrMessage& answer) const;
+    Outcome<base::json::Value> finish(const Home& home, Answer answer) const;
 
 private:
-    Session(UrMessage request, std::uint64_t expires_at);
+    Session(Request request, std::uint64_t expires_at);
 
     std::string token_;
-    UrMessage request_;
+    Request request_;
     std::optional<proposals::QrClaim> claim_;
     scan::Slot answer_;
     scan::Budget budget_{"QR frame budget exhausted"};

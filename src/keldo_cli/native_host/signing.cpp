@@ -6,10 +6,9 @@
 #include "base/text.h"
 #include "keldo_cli/account_sync.h"
 #include "keldo_cli/identifier.h"
-#include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
+#include "keldo_decode/addresses.h"
 #include "keldo_decode/cosmos.h"
-#include "keldo_decode/receive.h"
 #include "keldo_decode/review/store.h"
 #include "keldo_keys/signature.h"
 #include "keldo_wire/entropy.h"
@@ -20,7 +19,6 @@
 #include "keldo_wire/urtypes/sui.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iterator>
 
 namespace keldo_cli::native_host::signing
@@ -127,7 +125,7 @@ UrMessage ethereum_request(const Draft& draft, urtypes::EthDataType type)
 
 Outcome<UrMessage> ethereum_transaction(Draft& draft)
 {
-    constexpr std::uint64_t last_legacy_chain = 109; // beyond it, the signature's last number doesn't fit its byte
+    using keldo_keys::last_legacy_chain;
     TRY(check(draft.asked.chain_id.has_value(), "Ethereum transaction requires chainId"));
     const auto chain_id = *draft.asked.chain_id;
     draft.review.chain_id = chain_id;
@@ -136,36 +134,12 @@ Outcome<UrMessage> ethereum_transaction(Draft& draft)
         return ethereum_request(draft, urtypes::EthDataType::TypedTransaction);
     TRY(check(chain_id <= last_legacy_chain + 1, "legacy EIP-155 v exceeds one byte; use EIP-1559"));
     TRY(check(chain_id <= last_legacy_chain, "legacy EIP-155 v exceeds one byte"));
-    draft.recovery_base = static_cast<std::uint8_t>(2 * chain_id + 35);
+    draft.recovery_base = keldo_keys::legacy_recovery_base(chain_id);
     return ethereum_request(draft, urtypes::EthDataType::LegacyTransaction);
-}
-
-// A chain's number as typed data have it: a number, or digits in a text.
-std::optional<std::uint64_t> read_chain_id(const json::Value& value)
-{
-    if (value.is_number_unsigned())
-        return value.get<std::uint64_t>();
-    if (!value.is_string())
-        return std::nullopt;
-    std::string_view digits = value.get_ref<const std::string&>();
-    const int radix = digits.starts_with("0x") ? 16 : 10;
-    digits.remove_prefix(radix == 16 ? 2 : 0);
-    std::uint64_t number = 0;
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number, radix);
-    const bool whole = error == std::errc() && end == digits.data() + digits.size();
-    return whole ? std::optional(number) : std::nullopt;
 }
 
 Outcome<UrMessage> typed_data(Draft& draft)
 {
-    const auto document =
-        TRY(stated(json::parse(base::text_of(draft.payload), json::Numbers::Any, json::Repeats::Replace)));
-    static const json::Value::json_pointer place("/domain/chainId");
-    if (document.contains(place)) {
-        const auto chain_id = read_chain_id(document.at(place));
-        TRY(check(chain_id.has_value(), "invalid typed data chainId"));
-        TRY(check(chain_id == draft.asked.chain_id, "typed data domain chainId does not match selected network"));
-    }
     draft.recovery_base = 27;
     return ethereum_request(draft, urtypes::EthDataType::TypedData);
 }
@@ -255,17 +229,19 @@ struct Kind {
     std::string_view chain, name;
     decltype(Draft::decode) decode;
     Outcome<UrMessage> (*build)(Draft& draft);
+    std::string_view capability = {}; // by which extensions know it; none where another kind stands for both
 };
 
 constexpr Kind kinds[] = {
-    {"ethereum", "transaction", &ReviewStore::decode_ethereum_request, ethereum_transaction},
+    {"ethereum", "transaction", &ReviewStore::decode_ethereum_request, ethereum_transaction, "ethereum"},
     {"ethereum", "typedData", &ReviewStore::decode_eip712, typed_data},
-    {"solana", "transaction", &ReviewStore::decode_solana_message, solana_transaction},
-    {"sui", "transaction", &ReviewStore::decode_sui, sui_transaction},
-    {"near", "transaction", &ReviewStore::decode_near, near_transaction},
-    {"near", "nep413", &ReviewStore::decode_near_nep413, near_message},
-    {"cosmos", "direct", &ReviewStore::decode_cosmos_direct, cosmos_document<urtypes::CosmosDataType::Direct>},
+    {"cosmos", "direct", &ReviewStore::decode_cosmos_direct, cosmos_document<urtypes::CosmosDataType::Direct>,
+     "cosmos"},
     {"cosmos", "amino", &ReviewStore::decode_cosmos_amino, cosmos_document<urtypes::CosmosDataType::Amino>},
+    {"solana", "transaction", &ReviewStore::decode_solana_message, solana_transaction, "solana"},
+    {"near", "transaction", &ReviewStore::decode_near, near_transaction, "near"},
+    {"near", "nep413", &ReviewStore::decode_near_nep413, near_message, "near-nep413"},
+    {"sui", "transaction", &ReviewStore::decode_sui, sui_transaction, "sui"},
 };
 
 // The account's address on the chain whose prefix the page names.
@@ -366,6 +342,15 @@ struct Verify {
 
 const json::Record Prepare::record{"Prepare", prepare_fields};
 
+std::vector<std::string_view> capabilities()
+{
+    std::vector<std::string_view> names;
+    for (const auto& kind : kinds)
+        if (!kind.capability.empty())
+            names.push_back(kind.capability);
+    return names;
+}
+
 Outcome<Prepared> Prepared::make(const Prepare& asked, std::uint64_t now)
 {
     const auto account = TRY(import(asked.account_export_hex));
@@ -389,22 +374,24 @@ Outcome<Prepared> Prepared::make(const Prepare& asked, std::uint64_t now)
                 .id = id,
                 .decode = kind->decode,
                 .review = {.payload = payload, .account = {.path = account.path, .public_key = account.public_key}}};
-    auto request = TRY(kind->build(draft));
+    auto request = TRY(payload::validate_request(TRY(kind->build(draft))));
 
     ReviewStore reviews(lifetime);
     auto review = reviews.take(TRY((reviews.*draft.decode)(draft.review, now)), now);
     TRY(check(review.has_value(), "the review is gone"));
+    TRY(check(!request.asked().chain_id || asked.chain_id,
+              "typed data domain chainId does not match selected network"));
+    TRY(check(request.asked().refusal.empty(), request.asked().refusal));
     TRY(std::visit(CheckKey{account}, review->sign));
     return Prepared{TRY(identifier::random_id()), std::move(request),  account,
                     std::move(review->sign),      draft.recovery_base, now + lifetime};
 }
 
-Outcome<json::Value> Prepared::verify(const UrMessage& response) const
+Outcome<json::Value> Prepared::verify(UrMessage response) const
 {
     TRY(check(response.type != UrType::KeldoPqSignature, "unexpected PQ response"));
-    TRY(payload::check_response(request, response));
-    const auto parsed = TRY(payload::parse_response(response));
-    const auto* const answer = std::get_if<payload::Signatures>(&parsed);
+    const auto matching = TRY(payload::match_response(request, std::move(response)));
+    const auto* const answer = std::get_if<payload::Signatures>(&matching.content);
     TRY(check(answer != nullptr, "expected signature"));
     TRY(check(answer->signatures.size() == 1, "expected exactly one signature"));
     TRY(check(!answer->public_key || *answer->public_key == account.public_key, "response public key mismatch"));
@@ -455,12 +442,11 @@ Outcome<std::string> address(const AccountExport& account, std::optional<std::st
         const bool is_plain =
             std::ranges::all_of(chosen, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z'); });
         TRY(check(!chosen.empty() && chosen.size() <= 83 && is_plain, "invalid Cosmos address prefix"));
-        const auto key = TRY(keldo_decode::receive::secp(account.public_key));
+        const auto key = TRY(keldo_decode::addresses::secp(account.public_key));
         return keldo_decode::cosmos::secp256k1_address(chosen, key);
     }
-    constexpr std::string_view chains[] = {"ethereum", "solana", "near", "sui"};
     TRY(check(!prefix, "address prefix only applies to Cosmos"));
-    TRY(check(std::ranges::find(chains, account.chain) != std::end(chains), "unsupported chain"));
+    TRY(check(std::ranges::find(kinds, account.chain, &Kind::chain) != std::end(kinds), "unsupported chain"));
     auto own = TRY(account_sync::receiving_address(account));
     return account.chain == "ethereum" ? base::lowercase(own) : own;
 }

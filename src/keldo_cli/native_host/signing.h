@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "keldo_cli/failure.h"
+#include "keldo_cli/payload/request.h"
 #include "keldo_decode/review.h"
 #include "keldo_wire/account_export.h"
 #include "keldo_wire/qr.h"
@@ -10,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Signing for a web site: what it asks for becomes a request that the phone understands, and only an answer that the
 // chosen account gave to exactly that request gets back to it.
@@ -18,6 +20,9 @@ namespace keldo_cli::native_host::signing
 
 using keldo_wire::account_export::AccountExport;
 using keldo_wire::qr::UrMessage;
+
+// The names of what web sites can have signed.
+std::vector<std::string_view> capabilities();
 
 // What an extension asks for.
 struct Prepare {
@@ -35,7 +40,7 @@ struct Prepare {
 // A request that waits for its answer.
 struct Prepared {
     std::string token; // the extension shows it with the answer
-    UrMessage request;
+    payload::Request request;
     AccountExport account;
     keldo_decode::review::SignPayload signs;
     std::uint8_t recovery_base = 0; // where an Ethereum signature's last number begins
@@ -45,7 +50,7 @@ struct Prepared {
     static Outcome<Prepared> make(const Prepare& asked, std::uint64_t now);
 
     // The signature with its key as the extension takes it.
-    Outcome<base::json::Value> verify(const UrMessage& response) const;
+    Outcome<base::json::Value> verify(UrMessage response) const;
 };
 
 // The bytes of a hex text without a prefix.

@@ -1,12 +1,13 @@
 #include "keldo_cli/payload/asked.h"
 
 #include "base/hash.h"
-#include "keldo_decode/review/store.h"
+#include "keldo_decode/ethereum.h"
 #include "keldo_keys/signature.h"
 #include "quorvant_intents/message.h"
+#include "quorvant_near/primitives.h"
+#include "trenvik/message.h"
 
 #include <algorithm>
-#include <iterator>
 #include <variant>
 
 namespace keldo_cli::payload
@@ -16,86 +17,92 @@ namespace
 
 namespace urtypes = keldo_wire::urtypes;
 using base::ByteView;
+using urtypes::EthDataType;
 
-// What the phone signs for an Ethereum request, as the review reads it.
-keldo_decode::Result<base::Digest> eth_digest(const urtypes::EthSignRequest& request)
+// Where phones may begin to count in the last byte of a signature.
+std::vector<std::uint8_t> recovery_bases(EthDataType type, std::uint64_t chain_id)
 {
-    const auto path = request.derivation_path.to_string();
-    const keldo_decode::review::Request asked{.payload = request.sign_data,
-                                              .account = {path},
-                                              .chain_id = request.chain_id.value_or(1),
-                                              .is_typed = request.data_type == urtypes::EthDataType::TypedTransaction};
-    keldo_decode::review::ReviewStore store(60);
-    const auto id = TRY(request.data_type == urtypes::EthDataType::TypedData ? store.decode_eip712(asked, 0)
-                                                                             : store.decode_ethereum_request(asked, 0));
-    return store.take(id, 0).value().digest();
+    switch (type) {
+    case EthDataType::LegacyTransaction:
+        if (chain_id <= keldo_keys::last_legacy_chain)
+            return {keldo_keys::legacy_recovery_base(chain_id)};
+        return {keldo_keys::legacy_recovery_base(chain_id), 0, 27};
+    case EthDataType::TypedData:
+        return {27};
+    case EthDataType::TypedTransaction:
+        return {0};
+    default:
+        return {0, 27};
+    }
 }
 
-// The key that a NEAR transaction says it is signed with; nothing for bytes that are no transaction.
-std::optional<base::Bytes> near_signer(ByteView transaction)
+// The hash that the phone signs for an Ethereum request.
+keldo_decode::Result<base::Digest> eth_digest(const urtypes::EthSignRequest& request, std::uint64_t chain_id,
+                                              Asked& out)
 {
-    constexpr std::size_t key_sizes[] = {32, 64, keldo_keys::ml_dsa_65_key_size};
-    base::Cursor rest(transaction);
-    // The first byte of a version, where the signer's length would have its second one.
-    if (transaction.size() > 1 && transaction[1] != 0 && rest.take(1)->front() != 1)
-        return std::nullopt;
-    const auto length = rest.take_little_endian<std::uint32_t>();
-    if (!length || *length > 64 || !rest.take(*length))
-        return std::nullopt;
-    const auto kind = rest.take(1);
-    const auto key = kind && kind->front() < std::size(key_sizes) ? rest.take(key_sizes[kind->front()]) : std::nullopt;
-    return key ? std::optional(base::copy(*key)) : std::nullopt;
+    switch (request.data_type) {
+    case EthDataType::Reserved:
+        return base::keccak256(request.sign_data);
+    case EthDataType::TypedData: {
+        const auto typed = TRY(keldo_decode::ethereum::read_typed_data(request.sign_data));
+        out.chain_id = typed.chain_id;
+        return typed.digest;
+    }
+    default:
+        return keldo_decode::ethereum::transaction_digest(
+            {.payload = request.sign_data,
+             .chain_id = chain_id,
+             .is_typed = request.data_type == EthDataType::TypedTransaction});
+    }
 }
 
 } // namespace
 
 Asked asked(urtypes::EthSignRequest&& request)
 {
-    using urtypes::EthDataType;
-    constexpr std::uint64_t last_legacy_chain = 109;
     const auto chain_id = request.chain_id.value_or(1);
-    const bool is_legacy = request.data_type == EthDataType::LegacyTransaction;
-    Asked out{.request_id = request.request_id};
-    if (request.data_type == EthDataType::TypedTransaction)
-        out.recovery_bases = {0};
-    if (request.data_type == EthDataType::TypedData)
-        out.recovery_bases = {27};
-    if (is_legacy)
-        out.recovery_bases.insert(out.recovery_bases.begin(), static_cast<std::uint8_t>(2 * chain_id + 35));
-    if (is_legacy && chain_id <= last_legacy_chain)
-        out.recovery_bases.resize(1);
+    Asked out{.request_id = request.request_id, .recovery_bases = recovery_bases(request.data_type, chain_id)};
+    auto& message = out.messages.emplace_back();
+    if (const auto digest = eth_digest(request, chain_id, out))
+        message.bytes = base::copy(*digest);
+    else
+        out.refusal = digest.error().message();
+    if (out.chain_id.value_or(chain_id) != chain_id)
+        out.refusal = "typed data domain chainId does not match selected network";
+    if (request.address)
+        message.signers.push_back(base::copy(*request.address));
 
-    auto& message = out.messages.emplace_back(base::copy(base::keccak256(request.sign_data)));
     if (!request.address)
         out.unbound = "Ethereum QR signing requires an original signer address";
     else if (request.data_type == EthDataType::Reserved)
         out.unbound = "personal message QR signing is unavailable";
-    if (!out.unbound.empty())
-        return out;
-
-    message.signers.push_back(base::copy(*request.address));
-    const auto digest = eth_digest(request);
-    if (digest) {
-        message.bytes = base::copy(*digest);
-    } else {
-        out.unbound = digest.error().message();
-        // Of a transaction that the review doesn't know, the signed form is known all the same.
-        out.unreadable = request.data_type == EthDataType::TypedData;
-    }
-    // The signature's last number doesn't fit its byte: a phone may have cut it, or begun to count elsewhere.
-    if (is_legacy && chain_id > last_legacy_chain)
-        out.unbound = "number too large to fit in target type";
+    else if (request.data_type == EthDataType::LegacyTransaction && chain_id > keldo_keys::last_legacy_chain)
+        out.unbound = "number too large to fit in target type"; // of the signature's last number
     return out;
 }
 
 Asked asked(urtypes::SolSignRequest&& request)
 {
     Asked out{.request_id = request.request_id};
+    const auto transaction = trenvik::read_message(request.sign_data);
+    const bool is_transaction = transaction && !trenvik::sanitize(*transaction);
     auto& message = out.messages.emplace_back(std::move(request.sign_data));
-    if (request.address && request.address->size() == 32)
+    if (request.sign_type == urtypes::SolSignType::Message && is_transaction)
+        out.refusal = "the Solana message to sign is a transaction";
+    if (request.address && request.address->size() == 32) {
         message.signers.push_back(*std::move(request.address));
-    else
-        out.unbound = "Solana QR signing requires an original signer public key";
+        return out;
+    }
+    out.unbound = "Solana QR signing requires an original signer public key";
+    if (request.sign_type == urtypes::SolSignType::Message)
+        return out;
+    if (!is_transaction) {
+        out.refusal = "the Solana transaction names no signer that can be read";
+        return out;
+    }
+    const auto signers = std::span(transaction->account_keys).first(transaction->header.required_signatures);
+    std::ranges::transform(signers, std::back_inserter(message.signers),
+                           [](const trenvik::Address& signer) { return base::copy(signer); });
     return out;
 }
 
@@ -128,21 +135,21 @@ Asked asked(urtypes::SuiSignRequest&& request)
 
 Asked asked(urtypes::TronSignRequest&& request)
 {
-    Asked out{.request_id = request.request_id};
-    auto& message = out.messages.emplace_back(base::copy(base::sha256(request.sign_data)));
-    const auto size = request.address ? request.address->size() : 0;
-    if ((size == 20 || size == 21) && request.data_type == 1) // what the others sign is the phone's own matter
-        message.signers.push_back(*std::move(request.address));
-    return out;
+    return {.request_id = request.request_id, .messages = {Message{std::move(request.sign_data)}}};
 }
 
 Asked asked(urtypes::NearSignRequest&& request)
 {
+    namespace near = quorvant_near::primitives;
     Asked out{.request_id = request.request_id};
     const auto add = [&](ByteView transaction) {
         auto& message = out.messages.emplace_back(base::copy(base::sha256(transaction)));
-        if (auto signer = near_signer(transaction))
-            message.signers.push_back(*std::move(signer));
+        near::Reader reader(transaction, near::borsh);
+        auto header = reader.read<near::Header>();
+        if (header)
+            message.signers.push_back(std::move(header->public_key.bytes));
+        else
+            out.refusal = "invalid NEAR transaction: " + header.error();
     };
     if (const auto* const single = std::get_if<urtypes::NearSignData::Single>(&request.sign_data))
         add(*single);

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "base/bytes.h"
+#include "keldo_cli/error.h"
+#include "keldo_cli/payload/answer.h"
 #include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/fields.h"
@@ -10,6 +12,7 @@
 #include "keldo_wire/urtypes/tron.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -24,13 +27,17 @@ struct Message {
     std::vector<base::Bytes> signers = {};
 };
 
-// What a request asks for.
+// What a request asks for, as all its answers are checked against it.
 struct Asked {
     std::optional<keldo_wire::urtypes::RequestId> request_id = {};
-    std::vector<Message> messages = {}; // one signature over each; none where the answer is a whole document
+    std::vector<Message> messages = {};                 // one signature over each
     std::vector<std::uint8_t> recovery_bases = {0, 27}; // from one of these a signature's last number counts
+    std::function<Result<void>(const Response&)> check_document = {}; // in place of all these, for a whole document
+
+    std::string refusal = {}; // why nothing is to leave: it isn't what it is called, or no answer could be checked
     std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request
-    bool unreadable = false;  // then none could, on any road
+
+    std::optional<std::uint64_t> chain_id = {}; // that Ethereum's typed data name themselves
 };
 
 Asked asked(keldo_wire::urtypes::EthSignRequest&& request);

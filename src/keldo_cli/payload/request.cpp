@@ -3,7 +3,6 @@
 #include "base/base64.h"
 #include "base/hex.h"
 #include "base/text.h"
-#include "keldo_cli/payload/signing_type.h"
 #include "keldo_hypercore/request.h"
 #include "keldo_wire/hypercore.h"
 #include "keldo_wire/urtypes/ethereum.h"
@@ -51,14 +50,6 @@ std::unexpected<Error> mismatch(UrType type, std::string_view kind)
     return refuse(fmt::format("--ur-type {} does not fit {}", type.as_str(), kind));
 }
 
-Result<UrMessage> prepared_request(base::Bytes payload, const RequestOptions& options)
-{
-    if (!options.ur_type)
-        return refuse("--cbor needs --ur-type");
-    TRY(validate_request(*options.ur_type, payload));
-    return UrMessage{*options.ur_type, std::move(payload)};
-}
-
 Result<UrMessage> hypercore_request(base::ByteView payload)
 {
     const auto json = base::text_of(payload);
@@ -68,18 +59,6 @@ Result<UrMessage> hypercore_request(base::ByteView payload)
     if (!request)
         return refuse(request.error().message());
     return UrMessage{UrType::KeldoHypercoreRequest, TRY(keldo_wire::hypercore::request_to_cbor(*request))};
-}
-
-// Whoever names a chain means the transaction to be for that one.
-Result<void> check_transaction(base::ByteView bytes, std::uint64_t chain_id)
-{
-    const auto read = quorvant_ethereum::EthereumTransactionWrapper::from_string(base::prefixed_hex(bytes));
-    if (!read)
-        return refuse(fmt::format("this is no EIP-1559 transaction that can be signed: {}", read.error().message()));
-    if (read->transaction.chain_id != chain_id)
-        return refuse(fmt::format("the transaction is for chain {}, not for --chain-id {}",
-                                  read->transaction.chain_id.value_or(0), chain_id));
-    return {};
 }
 
 Result<UrMessage> eip1559_request(base::Bytes transaction, const RequestOptions& options, Entropy& entropy)
@@ -92,7 +71,11 @@ Result<UrMessage> eip1559_request(base::Bytes transaction, const RequestOptions&
     request.chain_id = options.chain_id;
     request.derivation_path = TRY(
         parse_path(options.key_path ? std::string_view(*options.key_path) : default_path, options.source_fingerprint));
-    TRY(check_transaction(request.sign_data, *options.chain_id));
+    // Whoever names a chain means the transaction to be for that one.
+    const auto chain_id = quorvant_ethereum::chain_id_of(request.sign_data);
+    if (chain_id && chain_id != options.chain_id)
+        return refuse(
+            fmt::format("the transaction is for chain {}, not for --chain-id {}", *chain_id, *options.chain_id));
     request.origin = "keldo-cli";
     TRY(entropy.fill(request.request_id.emplace()));
     return UrMessage{UrType::EthSignRequest, request.to_cbor()};
@@ -139,14 +122,27 @@ std::optional<urtypes::PathComponent> path_component(std::string_view piece)
 
 } // namespace
 
-Result<UrMessage> build_request(base::Bytes payload, const RequestOptions& options, Entropy& entropy)
+Result<Request> validate_request(UrMessage message)
 {
+    const auto* const type = signing_type(message.type);
+    if (type == nullptr)
+        return refuse(fmt::format("{} is not a signing request type", message.type.as_str()));
+    auto asked = TRY(type->read(message.body));
+    return Request(std::move(message), *type, std::move(asked));
+}
+
+Result<Request> build_request(base::Bytes payload, const RequestOptions& options, Entropy& entropy)
+{
+    if (options.prepared && !options.ur_type)
+        return refuse("--cbor needs --ur-type");
     if (options.prepared)
-        return prepared_request(std::move(payload), options);
+        return validate_request({*options.ur_type, std::move(payload)});
     if (options.ur_type == UrType::KeldoHypercoreRequest)
-        return hypercore_request(payload);
-    auto request = TRY(recognised_request(decode_input(std::move(payload)), options, entropy));
-    TRY(validate_request(request.type, request.body));
+        return validate_request(TRY(hypercore_request(payload)));
+    auto request = TRY(validate_request(TRY(recognised_request(decode_input(std::move(payload)), options, entropy))));
+    const auto& refusal = request.asked().refusal;
+    if (request.message().type == UrType::EthSignRequest && !refusal.empty())
+        return refuse(fmt::format("this is no EIP-1559 transaction that can be signed: {}", refusal));
     return request;
 }
 
@@ -181,15 +177,6 @@ Result<KeyPath> parse_path(std::string_view path, std::optional<std::uint32_t> s
         start = end + 1;
     }
     return parsed;
-}
-
-Result<void> validate_request(UrType type, base::ByteView body)
-{
-    const auto* const row = signing_type(type);
-    if (row == nullptr)
-        return refuse(fmt::format("{} is not a signing request type", type.as_str()));
-    TRY(row->read(body));
-    return {};
 }
 
 } // namespace keldo_cli::payload

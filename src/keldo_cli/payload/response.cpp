@@ -22,75 +22,91 @@ std::unexpected<Error> refuse(std::string text)
 // What a message says of the road on which an answer came.
 enum class Road : std::uint8_t { Session, Qr };
 
-// The key that made a signature, or that is said to have made it.
-Result<base::Bytes> signing_key(const SignerRule& rule, const Message& message, const Asked& asked,
-                                const Signatures& answer, base::ByteView signature)
+bool may_sign(const SignerRule& rule, const Message& message, base::ByteView key)
 {
-    if (rule.recovers) {
-        std::string_view refusal;
-        for (const auto base : asked.recovery_bases) {
-            const auto recovered = keldo_keys::recover(base::to_array<32>(message.bytes), signature, base);
-            if (recovered)
-                return base::copy(recovered->key);
-            refusal = recovered.error();
-        }
-        return refuse(std::string(refusal));
-    }
-    if (answer.public_key)
-        return *answer.public_key;
-    if (rule.has_address != nullptr)
-        return refuse(fmt::format("missing {} public key", rule.chain));
-    return message.signers.empty() ? base::Bytes() : message.signers.front();
+    return message.signers.empty() || std::ranges::any_of(message.signers, [&](base::ByteView signer) {
+               return rule.has_address == nullptr ? base::equal(key, signer) : rule.has_address(key, signer);
+           });
 }
 
-Result<void> check_signature(const SignerRule& rule, const Message& message, const Asked& asked,
-                             const Signatures& answer, base::ByteView signature, Road road)
+std::unexpected<Error> other_signer(const SignerRule& rule, Road road)
 {
-    if (rule.recovers && message.signers.empty())
-        return {}; // every signature yields some key
-    const auto key = TRY(signing_key(rule, message, asked, answer, signature));
-    const auto is_signer = [&](base::ByteView signer) {
-        return rule.has_address == nullptr ? base::equal(key, signer) : rule.has_address(key, signer);
-    };
-    if (!message.signers.empty() && std::ranges::none_of(message.signers, is_signer))
-        return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Qr ? " QR" : ""));
-    if (rule.recovers || key.empty() || key.size() == keldo_keys::ml_dsa_65_key_size)
+    return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Qr ? " QR" : ""));
+}
+
+// The signature yields its key, a different one for each number where its last one may begin to count.
+Result<void> check_recovered(const SignerRule& rule, const Message& message, const Asked& asked,
+                             base::ByteView signature, Road road)
+{
+    std::string_view refusal;
+    bool has_key = false;
+    for (const auto base : asked.recovery_bases) {
+        const auto recovered = keldo_keys::recover(base::to_array<32>(message.bytes), signature, base);
+        if (recovered && may_sign(rule, message, recovered->key))
+            return {};
+        has_key = has_key || recovered;
+        refusal = recovered ? refusal : recovered.error();
+    }
+    if (has_key)
+        return other_signer(rule, road);
+    return refuse(std::string(refusal));
+}
+
+Result<void> verify(const SignerRule& rule, base::ByteView key, const Message& message, base::ByteView signature)
+{
+    if (key.size() == keldo_keys::ml_dsa_65_key_size)
         return {};
-    const auto scheme = key.size() == 32 ? rule.scheme : rule.other_scheme;
-    const auto verified = keldo_keys::verify(scheme, key, message.bytes, signature);
+    const auto verified =
+        keldo_keys::verify(key.size() == 32 ? rule.scheme : rule.other_scheme, key, message.bytes, signature);
     if (!verified)
         return refuse(std::string(verified.error()));
     return {};
 }
 
-Result<void> check_signatures(const SigningType& type, const Asked& asked, const Signatures& answer, Road road)
+Result<void> check_signature(const SignerRule& rule, const Message& message, const Asked& asked,
+                             const Signatures& answer, base::ByteView signature, Road road)
 {
-    if (asked.unreadable)
-        return refuse(asked.unbound);
-    if (asked.request_id && answer.request_id != asked.request_id)
-        return refuse("response request id does not match");
-    if (answer.signatures.size() != asked.messages.size())
+    if (rule.recovers)
+        return check_recovered(rule, message, asked, signature, road);
+    if (answer.public_key && !may_sign(rule, message, *answer.public_key))
+        return other_signer(rule, road);
+    if (answer.public_key)
+        return verify(rule, *answer.public_key, message, signature);
+    // An address alone can't check anything. The session vouches for the phone.
+    if (rule.has_address != nullptr && road == Road::Qr)
+        return refuse(fmt::format("missing {} public key", rule.chain));
+    if (rule.has_address != nullptr)
+        return {};
+    Result<void> verified;
+    for (const auto& signer : message.signers)
+        if (verified = verify(rule, signer, message, signature); verified)
+            break;
+    return verified;
+}
+
+Result<void> check_signatures(const Request& request, const Signatures& answer, Road road)
+{
+    const auto& messages = request.asked().messages;
+    if (answer.signatures.size() != messages.size())
         return refuse(fmt::format("response carries {} signatures where the request needs {}", answer.signatures.size(),
-                                  asked.messages.size()));
-    for (std::size_t i = 0; i < asked.messages.size(); ++i)
-        TRY(check_signature(type.signer, asked.messages[i], asked, answer, answer.signatures[i], road));
+                                  messages.size()));
+    const auto& rule = request.type().signer;
+    for (std::size_t i = 0; rule && i < messages.size(); ++i)
+        TRY(check_signature(*rule, messages[i], request.asked(), answer, answer.signatures[i], road));
     return {};
 }
 
-Result<void> check(const UrMessage& request, const UrMessage& response, Road road)
+Result<Answer> check(const Request& request, UrMessage response, Road road)
 {
-    const auto* const type = signing_type(request.type);
-    const bool fits = type != nullptr && (response.type == type->answer.type ||
-                                          (type->post_quantum && response.type == type->post_quantum->type));
-    if (!fits && type != nullptr && !type->other_answer.empty())
-        return refuse(std::string(type->other_answer));
-    if (!fits)
-        return refuse(fmt::format("{} does not answer {}", response.type.as_str(), request.type.as_str()));
-
-    const auto answer = TRY(parse_response(response));
-    if (type->compare != nullptr)
-        return type->compare(request.body, answer);
-    return check_signatures(*type, TRY(type->read(request.body)), std::get<Signatures>(answer), road);
+    auto answer = TRY(match_response(request, std::move(response)));
+    const auto& asked = request.asked();
+    if (!asked.refusal.empty())
+        return refuse(asked.refusal);
+    if (asked.check_document)
+        TRY(asked.check_document(answer.content));
+    else
+        TRY(check_signatures(request, std::get<Signatures>(answer.content), road));
+    return answer;
 }
 
 // Describes each kind of answer that came under a type.
@@ -127,57 +143,73 @@ struct Describe {
 
 } // namespace
 
-Result<void> check_response(const UrMessage& request, const UrMessage& response)
+Result<void> check_request(const Request& request)
 {
-    return check(request, response, Road::Session);
-}
-
-Result<void> check_request(const UrMessage& request)
-{
-    TRY(validate_request(request.type, request.body));
-    const auto asked = TRY(signing_type(request.type)->read(request.body));
-    if (asked.unreadable)
-        return std::unexpected(error::Payload{asked.unbound});
+    if (const auto& refusal = request.asked().refusal; !refusal.empty())
+        return std::unexpected(error::Payload{refusal});
     return {};
 }
 
-Result<void> check_qr_request(const UrMessage& request)
+Result<Answer> match_response(const Request& request, UrMessage response)
 {
-    TRY(validate_request(request.type, request.body));
-    const auto& type = *signing_type(request.type);
-    if (!type.by_qr)
+    const auto& type = request.type();
+    const bool fits =
+        response.type == type.answer.type || (type.post_quantum && response.type == type.post_quantum->type);
+    if (!fits && !type.other_answer.empty())
+        return refuse(std::string(type.other_answer));
+    if (!fits)
+        return refuse(fmt::format("{} does not answer {}", response.type.as_str(), type.request.as_str()));
+    auto answer = TRY(parse_response(std::move(response)));
+    const auto* const signatures = std::get_if<Signatures>(&answer.content);
+    const auto& request_id = request.asked().request_id;
+    if (signatures != nullptr && request_id && signatures->request_id != request_id)
+        return refuse("response request id does not match");
+    return answer;
+}
+
+Result<Answer> check_response(const Request& request, UrMessage response)
+{
+    return check(request, std::move(response), Road::Session);
+}
+
+Result<void> check_qr_request(const Request& request)
+{
+    const auto& asked = request.asked();
+    if (!request.type().by_qr)
         return refuse("request has no supported bound QR response");
-    const auto asked = TRY(type.read(request.body));
-    if (type.compare == nullptr && !asked.request_id)
+    if (request.type().signer && !asked.request_id)
         return refuse("QR request requires a request ID");
     if (!asked.unbound.empty())
         return refuse(asked.unbound);
+    if (!asked.refusal.empty())
+        return refuse(asked.refusal);
     return {};
 }
 
-Result<void> check_qr_response(const UrMessage& request, const UrMessage& response)
+Result<Answer> check_qr_response(const Request& request, UrMessage response)
 {
     TRY(check_qr_request(request));
-    if (response.type == UrType::KeldoPqSignature && signing_type(request.type)->post_quantum)
+    if (response.type == UrType::KeldoPqSignature && request.type().post_quantum)
         return refuse("unexpected QR response type");
-    return check(request, response, Road::Qr);
+    return check(request, std::move(response), Road::Qr);
 }
 
-Result<Response> parse_response(const UrMessage& response)
+Result<Answer> parse_response(UrMessage response)
 {
     const auto* const type = answer_type(response.type);
     if (type == nullptr)
         return std::unexpected(
             error::Payload{fmt::format("{} is not a response the coordinator accepts", response.type.as_str())});
-    return TRY(type->read(response.body));
+    auto content = TRY(type->read(response.body));
+    return Answer{std::move(response), std::move(content)};
 }
 
-Result<Description> describe(const UrMessage& response)
+Description describe(Answer answer)
 {
-    return std::visit(Describe{response.type}, TRY(parse_response(response)));
+    return std::visit(Describe{answer.message.type}, std::move(answer.content));
 }
 
-Result<UrMessage> receive_parts(std::string_view lines)
+Result<Answer> receive_parts(std::string_view lines)
 {
     keldo_wire::qr::UrDecoder decoder;
     for (std::size_t number = 1; !lines.empty(); ++number) {
@@ -195,8 +227,7 @@ Result<UrMessage> receive_parts(std::string_view lines)
     auto message = decoder.into_message();
     if (!message)
         return std::unexpected(error::Payload{"input ended before the message was complete"});
-    TRY(parse_response(*message));
-    return *std::move(message);
+    return parse_response(*std::move(message));
 }
 
 } // namespace keldo_cli::payload

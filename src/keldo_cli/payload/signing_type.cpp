@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "keldo_cli/payload/pczt/binding.h"
 #include "keldo_cli/payload/psbt/binding.h"
-#include "keldo_cli/payload/psbt/document.h"
 #include "keldo_decode/cosmos.h"
 #include "keldo_decode/sui.h"
 #include "keldo_wire/hypercore.h"
@@ -29,24 +28,40 @@ keldo_wire::Result<Asked> read(ByteView body)
     return asked(TRY(Record::from_cbor(body)));
 }
 
+// For answers that are whole documents: what compares them with the one that is sent.
+template<class Document, class CheckAnswer, class Text>
+Asked compared(std::expected<CheckAnswer, Text>&& sent)
+{
+    if (!sent)
+        return {.refusal = std::string(sent.error())};
+    auto check = [check = *std::move(sent)](const Response& answer) -> Result<void> {
+        if (const auto checked = check(std::get<Document>(answer).bytes); !checked)
+            return std::unexpected(error::Protocol{std::string(checked.error())});
+        return {};
+    };
+    return {.check_document = std::move(check)};
+}
+
 template<UrType::Member Type>
 keldo_wire::Result<Asked> read_psbt(ByteView body)
 {
-    const auto bytes = TRY(urtypes::psbt_from_ur(Type, body));
-    const auto document = psbt::Document::read(bytes);
-    return Asked{.unbound = std::string(document ? "" : document.error()), .unreadable = !document};
+    return compared<Psbt>(psbt::read_request(TRY(urtypes::psbt_from_ur(Type, body))));
 }
 
 keldo_wire::Result<Asked> read_pczt(ByteView body)
 {
-    const auto complete = pczt::check_request(TRY(urtypes::ZcashPczt::from_cbor(body)).pczt);
-    return Asked{.unbound = complete ? "" : complete.error(), .unreadable = !complete};
+    return compared<Pczt>(pczt::read_request(TRY(urtypes::ZcashPczt::from_cbor(body)).pczt));
 }
 
 keldo_wire::Result<Asked> read_hypercore(ByteView body)
 {
-    TRY(keldo_wire::hypercore::request_from_cbor(body));
-    return Asked{};
+    auto request = TRY(keldo_wire::hypercore::request_from_cbor(body));
+    auto check = [request = std::move(request)](const Response& answer) -> Result<void> {
+        if (const auto verified = request.verify_response(std::get<HyperCore>(answer)); !verified)
+            return std::unexpected(error::Protocol{verified.error().message()});
+        return {};
+    };
+    return Asked{.check_document = std::move(check)};
 }
 
 // Whether a key is behind an address.
@@ -54,13 +69,6 @@ keldo_wire::Result<Asked> read_hypercore(ByteView body)
 bool has_ethereum_address(ByteView key, ByteView address)
 {
     return base::equal(base::secp256k1::ethereum_address(base::to_array<65>(key)), address);
-}
-
-// The same twenty bytes, with or without the number of the network before them.
-bool has_tron_address(ByteView key, ByteView address)
-{
-    const bool with_network = address.size() == 21 && address.front() == 0x41;
-    return has_ethereum_address(key, address.subspan(with_network ? 1 : 0));
 }
 
 bool has_cosmos_address(ByteView key, ByteView address)
@@ -115,95 +123,58 @@ keldo_wire::Result<Response> hypercore(ByteView body)
     return TRY(keldo_wire::hypercore::response_from_cbor(body));
 }
 
-// Whether a whole document is what was asked for.
-
-template<class Text>
-Result<void> checked(std::expected<void, Text> answer)
-{
-    if (!answer)
-        return std::unexpected(error::Protocol{std::string(answer.error())});
-    return {};
-}
-
-template<UrType::Member Type>
-Result<void> compare_psbt(ByteView request, const Response& answer)
-{
-    return checked(psbt::check_answer(TRY(urtypes::psbt_from_ur(Type, request)), std::get<Psbt>(answer).bytes));
-}
-
-Result<void> verify_hypercore(ByteView request, const Response& answer)
-{
-    const auto asked = TRY(keldo_wire::hypercore::request_from_cbor(request));
-    const auto verified = asked.verify_response(std::get<HyperCore>(answer));
-    if (!verified)
-        return std::unexpected(error::Protocol{verified.error().message()});
-    return {};
-}
-
-Result<void> compare_pczt(ByteView request, const Response& answer)
-{
-    return checked(pczt::check_answer(TRY(urtypes::ZcashPczt::from_cbor(request)).pczt, std::get<Pczt>(answer).bytes));
-}
-
 constexpr AnswerType post_quantum = {UrType::KeldoPqSignature, signatures<urtypes::PqSignature>};
 
 constexpr SigningType rows[] = {
     {.request = UrType::CryptoPsbt,
      .answer = {UrType::CryptoPsbt, returned_psbt<UrType::CryptoPsbt>},
      .by_qr = true,
-     .read = read_psbt<UrType::CryptoPsbt>,
-     .compare = compare_psbt<UrType::CryptoPsbt>},
+     .read = read_psbt<UrType::CryptoPsbt>},
     {.request = UrType::Psbt,
      .answer = {UrType::Psbt, returned_psbt<UrType::Psbt>},
      .by_qr = true,
-     .read = read_psbt<UrType::Psbt>,
-     .compare = compare_psbt<UrType::Psbt>},
-    {.request = UrType::ZcashPczt,
-     .answer = {UrType::ZcashPczt, returned_pczt},
-     .by_qr = true,
-     .read = read_pczt,
-     .compare = compare_pczt},
+     .read = read_psbt<UrType::Psbt>},
+    {.request = UrType::ZcashPczt, .answer = {UrType::ZcashPczt, returned_pczt}, .by_qr = true, .read = read_pczt},
     {.request = UrType::KeldoHypercoreRequest,
      .answer = {UrType::KeldoHypercoreSignature, hypercore},
      .by_qr = true,
      .read = read_hypercore,
-     .compare = verify_hypercore,
      .other_answer = "expected HyperCore signature"},
     {.request = UrType::EthSignRequest,
      .answer = {UrType::EthSignature, signatures<urtypes::EthSignature>},
      .by_qr = true,
      .read = read<urtypes::EthSignRequest>,
-     .signer = {.chain = "Ethereum", .recovers = true, .has_address = has_ethereum_address}},
+     .signer = SignerRule{.chain = "Ethereum", .recovers = true, .has_address = has_ethereum_address}},
     {.request = UrType::SolSignRequest,
      .answer = {UrType::SolSignature, signatures<urtypes::SolSignature>},
      .by_qr = true,
      .read = read<urtypes::SolSignRequest>,
-     .signer = {.chain = "Solana", .scheme = Scheme::Ed25519}},
+     .signer = SignerRule{.chain = "Solana", .scheme = Scheme::Ed25519}},
     {.request = UrType::CosmosSignRequest,
      .answer = {UrType::CosmosSignature, signatures<urtypes::CosmosSignature>},
      .post_quantum = post_quantum,
      .by_qr = true,
      .read = read<urtypes::CosmosSignRequest>,
-     .signer = {.chain = "Cosmos", .scheme = Scheme::Secp256k1, .has_address = has_cosmos_address}},
+     .signer = SignerRule{.chain = "Cosmos", .scheme = Scheme::Secp256k1, .has_address = has_cosmos_address}},
     {.request = UrType::SuiSignRequest,
      .answer = {UrType::SuiSignature, signatures<urtypes::SuiSignature>},
      .by_qr = true,
      .read = read<urtypes::SuiSignRequest>,
      .signer =
-         {.chain = "Sui", .scheme = Scheme::Ed25519, .other_scheme = Scheme::P256, .has_address = has_sui_address}},
+         SignerRule{
+             .chain = "Sui", .scheme = Scheme::Ed25519, .other_scheme = Scheme::P256, .has_address = has_sui_address}},
     {.request = UrType::NearSignRequest,
      .answer = {UrType::NearSignature, signatures<urtypes::NearSignature>},
      .post_quantum = post_quantum,
      .read = read<urtypes::NearSignRequest>,
-     .signer = {.chain = "NEAR", .scheme = Scheme::Ed25519}},
+     .signer = SignerRule{.chain = "NEAR", .scheme = Scheme::Ed25519}},
     {.request = UrType::KeldoNearNep413Request,
      .answer = {UrType::KeldoNearNep413Signature, signatures<urtypes::NearNep413Signature>},
      .read = read<urtypes::NearNep413Request>,
-     .signer = {.chain = "NEAR", .scheme = Scheme::Ed25519}},
+     .signer = SignerRule{.chain = "NEAR", .scheme = Scheme::Ed25519}},
     {.request = UrType::TronSignRequest,
      .answer = {UrType::TronSignature, signatures<urtypes::TronSignature>},
-     .read = read<urtypes::TronSignRequest>,
-     .signer = {.chain = "Tron", .recovers = true, .has_address = has_tron_address}},
+     .read = read<urtypes::TronSignRequest>},
 };
 
 } // namespace

@@ -2,8 +2,8 @@
 
 #include "base/bytes.h"
 #include "keldo_cli/error.h"
+#include "keldo_cli/payload/answer.h"
 #include "keldo_cli/payload/asked.h"
-#include "keldo_cli/payload/response.h"
 #include "keldo_keys/signature.h"
 #include "keldo_wire/qr.h"
 
@@ -14,6 +14,8 @@
 // that an answer has to pass the same checks on every road.
 namespace keldo_cli::payload
 {
+
+using keldo_wire::qr::UrType;
 
 // How a signature that comes apart from what it signs tells whose it is.
 struct SignerRule {
@@ -38,10 +40,10 @@ struct SigningType {
     std::optional<AnswerType> post_quantum = {}; // what accounts with such keys answer
     bool by_qr = false; // whether the answer may come as codes, without the session that brought the request
     keldo_wire::Result<Asked> (*read)(base::ByteView body);
-    SignerRule signer = {};
 
-    // For answers that are whole documents: whether one is what was asked for.
-    Result<void> (*compare)(base::ByteView request, const Response& answer) = nullptr;
+    // Absent where the answer is a whole document, and where nobody says what exactly the phone signs: the request's
+    // identifier alone tells such an answer.
+    std::optional<SignerRule> signer = {};
     std::string_view other_answer = {}; // in these words any other answer is refused
 };
 

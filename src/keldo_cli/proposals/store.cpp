@@ -2,10 +2,10 @@
 
 #include "base/hash.h"
 #include "base/hex.h"
+#include "keldo_cli/browser.h"
 #include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
 #include "keldo_cli/identifier.h"
-#include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
 
 namespace keldo_cli::proposals
@@ -44,14 +44,13 @@ Outcome<Proposal> read_snapshot(const Folder& folder, std::string_view id)
     return snapshot;
 }
 
-Outcome<UrMessage> read_request(const Folder& folder, const Proposal& proposal)
+Outcome<Request> read_request(const Folder& folder, const Proposal& proposal)
 {
     const auto type = TRY(keldo_wire::qr::UrType::from_str(proposal.ur_type));
     auto body = TRY(folder.read("request.cbor", max_request));
     if (digest(body) != proposal.sha256)
         return refuse("proposal snapshot SHA-256 mismatch");
-    TRY(payload::validate_request(type, body));
-    return UrMessage{type, std::move(body)};
+    return TRY(payload::validate_request({type, std::move(body)}));
 }
 
 // How a finished proposal ended.
@@ -87,29 +86,28 @@ std::string shortened(std::string text)
     return text;
 }
 
-Outcome<ProposalResult> result_of(const UrMessage& response)
+ProposalResult result_of(payload::Answer answer)
 {
-    auto description = TRY(payload::describe(response));
     ProposalResult result;
-    result.ur_type = response.type.as_str();
-    result.body_hex = base::hex(response.body);
+    result.ur_type = answer.message.type.as_str();
+    result.body_hex = base::hex(answer.message.body);
+    auto description = payload::describe(std::move(answer));
     if (description.raw)
         result.raw_hex = base::hex(*description.raw);
     result.description = shortened(std::move(description.text));
     return result;
 }
 
-Outcome<ProposalResult> read_result(const Folder& terminal, const UrMessage& request)
+Outcome<ProposalResult> read_result(const Folder& terminal, const Request& request)
 {
     const auto json = TRY(terminal.read("result.json", max_result));
     const auto result = TRY(ProposalResult::from_json(base::text_of(json)));
     if (result.body_hex.size() > max_document_hex || result.description.size() > max_description ||
         (result.raw_hex && result.raw_hex->size() > max_document_hex))
         return refuse("oversize stored signer result");
-    const auto response = TRY(response_of(result, "invalid stored response hex"));
-    TRY(payload::check_response(request, response));
+    auto response = TRY(response_of(result, "invalid stored response hex"));
     // Nothing vouches for the stored description, from which people copy signatures and transactions.
-    auto shown = TRY(result_of(response));
+    auto shown = result_of(TRY(payload::check_response(request, std::move(response))));
     if (shown.raw_hex != result.raw_hex)
         return refuse("stored raw response mismatch");
     return shown;
@@ -145,12 +143,12 @@ Outcome<Folder> Store::directory(std::string_view id) const
     return folder;
 }
 
-Outcome<Proposal> Store::create(const UrMessage& request, std::string title, std::optional<std::string> note) const
+Outcome<Proposal> Store::create(const Request& request, std::string title, std::optional<std::string> note) const
 {
     TRY(validate_text(title, note));
-    if (request.body.size() > max_request)
+    const auto& [type, body] = request.message();
+    if (body.size() > max_request)
         return refuse("normalized request exceeds the 512 KiB signer envelope limit");
-    TRY(payload::validate_request(request.type, request.body));
     TRY(home_.ensure_dir());
     TRY(root_.create());
     const auto writing = TRY(root_.enter());
@@ -159,14 +157,13 @@ Outcome<Proposal> Store::create(const UrMessage& request, std::string title, std
     proposal.id = TRY(identifier::random_id());
     proposal.title = std::move(title);
     proposal.note = std::move(note);
-    proposal.ur_type = request.type.as_str();
-    proposal.sha256 = digest(request.body);
+    proposal.ur_type = type.as_str();
+    proposal.sha256 = digest(body);
     proposal.created_at = now();
     if (TRY(root_.has(proposal.id)))
         return refuse("proposal ID collision");
     const auto json = proposal.to_json();
-    const Folder::File files[] = {
-        {"proposal.json", base::bytes_of(json)}, {"request.cbor", request.body}, {"lock", {}}};
+    const Folder::File files[] = {{"proposal.json", base::bytes_of(json)}, {"request.cbor", body}, {"lock", {}}};
     TRY(root_.add(proposal.id, files));
     return proposal;
 }
@@ -176,9 +173,10 @@ Outcome<Store::Stored> Store::load(std::string_view id, Results results) const
     const auto folder = TRY(directory(id));
     // Looked for before the snapshot is read: if signing begins and ends in between, the two would differ.
     const bool finished = TRY(folder.has("terminal"));
-    Stored stored{TRY(read_snapshot(folder, id)), {keldo_wire::qr::UrType::Bytes, {}}};
+    auto snapshot = TRY(read_snapshot(folder, id));
+    auto read = TRY(read_request(folder, snapshot));
+    Stored stored{std::move(snapshot), std::move(read)};
     auto& [proposal, request] = stored;
-    request = TRY(read_request(folder, proposal));
     if (!finished) {
         proposal.status = proposal.version == 2 ? Status::Uncertain : Status::Pending;
         return stored;
@@ -255,17 +253,17 @@ Outcome<void> Store::begin_attempt(Proposal& proposal) const
 Outcome<void> Store::check_unchanged(const QrClaim& claim) const
 {
     const auto [proposal, request] = TRY(load(claim.proposal.id, Results::Leave));
-    if (proposal != claim.proposal || request.type != claim.request.type || request.body != claim.request.body)
+    if (proposal != claim.proposal || request.message() != claim.request.message())
         return refuse("proposal snapshot changed during signing");
     return {};
 }
 
 // The answer has been checked and its owner won't approve it twice, so nothing that fails here may lose it.
-Outcome<Signed> Store::record(const QrClaim& claim, const UrMessage& response) const
+Outcome<Signed> Store::record(const QrClaim& claim, payload::Answer answer) const
 {
     Signed answered{claim.proposal, std::nullopt};
     answered.proposal.status = Status::Signed;
-    answered.proposal.result = TRY(result_of(response));
+    answered.proposal.result = result_of(std::move(answer));
     const auto recorded = [&]() -> Outcome<void> {
         const auto& raw = answered.proposal.result->raw_hex;
         if (raw && raw->size() > max_document_hex)
@@ -286,14 +284,13 @@ Outcome<Signed> Store::sign_with(std::string_view id, std::string_view expected_
     TRY(payload::check_request(claim.request));
     TRY(road.prepare(claim.request));
     TRY(begin_attempt(claim.proposal));
-    const auto response = TRY(road.send(claim.request));
+    auto response = TRY(road.send(claim.request));
     TRY(check_size(response));
-    TRY(payload::check_response(claim.request, response));
-    return record(claim, response);
+    return record(claim, TRY(payload::check_response(claim.request, std::move(response))));
 }
 
 Outcome<QrClaim> Store::begin_qr(std::string_view id, std::string_view expected_sha256,
-                                 const std::function<Outcome<void>(const UrMessage& request)>& prepare) const
+                                 const std::function<Outcome<void>(const Request& request)>& prepare) const
 {
     auto claim =
         TRY(this->claim(id, expected_sha256, {"invalid expected SHA-256", "proposal differs from approved SHA-256"}));
@@ -303,17 +300,17 @@ Outcome<QrClaim> Store::begin_qr(std::string_view id, std::string_view expected_
     return claim;
 }
 
-Outcome<Signed> Store::finish_qr(const QrClaim& claim, const UrMessage& response, std::uint64_t deadline) const
+Outcome<Signed> Store::finish_qr(const QrClaim& claim, UrMessage response, std::uint64_t deadline) const
 {
-    constexpr std::size_t max_output = 1022 << 10; // what the browser takes, with room for what stands around it
+    constexpr std::size_t limit = browser::result_limit - 1024; // what else is told of it needs room, too
     TRY(check_size(response));
-    TRY(payload::check_qr_response(claim.request, response));
+    auto answer = TRY(payload::check_qr_response(claim.request, std::move(response)));
     if (cancelled)
         return refuse("QR signing cancelled");
     if (now() >= deadline)
         return refuse("QR signing expired");
-    auto answered = TRY(record(claim, response));
-    if (answered.proposal.to_json().size() >= max_output)
+    auto answered = TRY(record(claim, std::move(answer)));
+    if (answered.proposal.to_json().size() >= limit)
         return std::unexpected(answered.unrecorded.value_or(Failure("QR result exceeds native output limit")));
     return answered;
 }

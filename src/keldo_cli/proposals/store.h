@@ -3,8 +3,8 @@
 #include "base/descriptor.h"
 #include "keldo_cli/folder.h"
 #include "keldo_cli/home.h"
+#include "keldo_cli/payload/request.h"
 #include "keldo_cli/proposals/proposal.h"
-#include "keldo_wire/qr.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -21,19 +21,20 @@ namespace keldo_cli::proposals
 {
 
 using keldo_wire::qr::UrMessage;
+using payload::Request;
 
 // A proposal that is being signed. Nobody else can change it until this is gone.
 struct QrClaim {
     Proposal proposal;
-    UrMessage request;
+    Request request;
     base::Descriptor lock;
 };
 
 // How a request gets to the phone and the answer back.
 struct Road {
     // All that can fail before the request leaves: the proposal is still pending then.
-    std::function<Outcome<void>(const UrMessage& request)> prepare;
-    std::function<Outcome<UrMessage>(const UrMessage& request)> send;
+    std::function<Outcome<void>(const Request& request)> prepare;
+    std::function<Outcome<UrMessage>(const Request& request)> send; // whose answer is checked here
 };
 
 // A proposal with the answer that the phone's owner approved. If that couldn't be recorded, this is all there is of it:
@@ -44,7 +45,7 @@ struct Signed {
 };
 
 struct Exchange {
-    UrMessage request;
+    Request request;
     UrMessage response;
 };
 
@@ -65,7 +66,7 @@ class Store
 public:
     explicit Store(const Home& home);
 
-    Outcome<Proposal> create(const UrMessage& request, std::string title, std::optional<std::string> note) const;
+    Outcome<Proposal> create(const Request& request, std::string title, std::optional<std::string> note) const;
     Outcome<Proposal> show(std::string_view id) const;
     Outcome<Proposal> reject(std::string_view id) const;
 
@@ -75,8 +76,8 @@ public:
     // The same in two steps, for a request that is shown as codes. An answer that isn't this request's changes nothing,
     // and the claim holds on for the right one. The deadline is in seconds since 1970.
     Outcome<QrClaim> begin_qr(std::string_view id, std::string_view expected_sha256,
-                              const std::function<Outcome<void>(const UrMessage& request)>& prepare) const;
-    Outcome<Signed> finish_qr(const QrClaim& claim, const UrMessage& response, std::uint64_t deadline) const;
+                              const std::function<Outcome<void>(const Request& request)>& prepare) const;
+    Outcome<Signed> finish_qr(const QrClaim& claim, UrMessage response, std::uint64_t deadline) const;
 
     Outcome<Exchange> signed_exchange(std::string_view id) const;
 
@@ -94,7 +95,7 @@ private:
 
     struct Stored {
         Proposal proposal;
-        UrMessage request;
+        Request request;
     };
 
     struct ClaimWords {
@@ -111,7 +112,7 @@ private:
     Outcome<QrClaim> claim(std::string_view id, std::string_view expected_sha256, const ClaimWords& words) const;
     Outcome<void> begin_attempt(Proposal& proposal) const;
     Outcome<void> check_unchanged(const QrClaim& claim) const;
-    Outcome<Signed> record(const QrClaim& claim, const UrMessage& response) const;
+    Outcome<Signed> record(const QrClaim& claim, payload::Answer answer) const;
 
     Outcome<Listing> list_all() const;
     Outcome<void> move_aside(std::string_view name, std::string_view side, std::string_view new_name) const;

@@ -1,8 +1,8 @@
 #include "base/hash.h"
 #include "base/hex.h"
+#include "keldo_decode/addresses.h"
 #include "keldo_decode/near/fields.h"
 #include "keldo_decode/near_intents.h"
-#include "keldo_decode/receive.h"
 #include "keldo_decode/review/store.h"
 #include "quorvant_intents/curve.h"
 #include "quorvant_near/converter.h"
@@ -108,7 +108,7 @@ Result<Document> read(const Asked& request)
 
 Result<SignPayload> sign(const Document& document, const Asked& request)
 {
-    const auto key = TRY(receive::ed25519(request.account.public_key));
+    const auto key = TRY(addresses::ed25519(request.account.public_key));
     return Nep413{base::sha256(document.payload.signed_bytes()), key};
 }
 

@@ -21,7 +21,7 @@ struct VaultAccount {
 };
 
 struct AccountRef {
-    std::string_view path;
+    std::string_view path = {};
     base::ByteView public_key = {};
     const VaultAccount* vault = nullptr; // for the accounts of a vault
 };
@@ -29,7 +29,7 @@ struct AccountRef {
 // What a caller asks to have reviewed.
 struct Request {
     base::ByteView payload; // as the phone is to get it
-    AccountRef account;
+    AccountRef account = {};
     VaultId vault_id{};
 
     // What the signing request says beside the payload, for the chains that ask for it.
@@ -74,15 +74,29 @@ struct Entry {
 Result<void> check_size(base::ByteView payload);
 Result<KeyRef> find_key(const Accounts& accounts, const Request& request);
 
+template<class Document>
+struct Examined {
+    Document document;
+    SignPayload sign;
+};
+
+// Reads a request's payload, and works out what exactly the phone signs.
+template<class Document, class Asked>
+Result<Examined<Document>> examine(const Entry<Document, Asked>& entry, const Asked& request)
+{
+    auto document = TRY(entry.read(request));
+    if (entry.write != nullptr && !base::equal(entry.write(document), request.payload))
+        return malformed(std::string(entry.not_canonical));
+    auto sign = TRY(entry.sign(document, request));
+    return Examined<Document>{std::move(document), std::move(sign)};
+}
+
 template<class Document, class Asked>
 Result<Review> run(const Entry<Document, Asked>& entry, const Asked& request)
 {
     TRY(check_size(request.payload));
     auto key = TRY(find_key(entry.accounts, request));
-    const auto document = TRY(entry.read(request));
-    if (entry.write != nullptr && !base::equal(entry.write(document), request.payload))
-        return malformed(std::string(entry.not_canonical));
-    auto sign = TRY(entry.sign(document, request));
+    auto [document, sign] = TRY(examine(entry, request));
     Review review{.chain = entry.chain, .key = std::move(key), .sign = std::move(sign), .vault_id = request.vault_id};
     TRY(entry.show(document, request, review));
     review.title = one_line(review.title);

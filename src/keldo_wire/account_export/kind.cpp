@@ -3,6 +3,7 @@
 #include "base/secp256k1.h"
 #include "keldo_keys/p256_derive.h"
 #include "keldo_keys/path_form.h"
+#include "keldo_keys/signature.h"
 
 #include <algorithm>
 
@@ -13,26 +14,7 @@ namespace keldo_wire::account_export
 namespace
 {
 
-using qr::UrType;
-using enum KeyForm;
-
 constexpr std::uint32_t test_coin = 1; // of every chain's test network
-
-constexpr AccountKind kinds[] = {
-    {"bitcoin", "secp256k1", Secp256k1, false, 0, "m/P/C'/A'/0/I", UrType::CryptoAccount},
-    {"zcash", "secp256k1", Secp256k1, false, 133, "m/44'/C'/A'/0/I", UrType::ZcashAccounts},
-    {"ethereum", "secp256k1", Secp256k1, false, 60, "m/44'/C'/0'/0/A", UrType::CryptoHdKey},
-    {"tron", "secp256k1", Secp256k1, false, 195, "m/44'/C'/0'/0/A", UrType::CryptoHdKey},
-    {"cosmos", "secp256k1", Secp256k1, false, 118, "m/44'/C'/0'/0/A", UrType::CryptoHdKey},
-    {"cosmos", "ml-dsa-65-cosmos-sdk-import", MlDsa65, false, 118, "m/44'/C'/0'/0/A", UrType::KeldoPqPublicKey},
-    {"cosmos", "ml-dsa-65-pqhd", MlDsa65, false, 118, "m/83696968'/505153'/C'/201'/A'/0'", UrType::KeldoPqPublicKey},
-    {"near", "ml-dsa-65-pqhd", MlDsa65, true, 397, "m/83696968'/505153'/C'/201'/A'/0'", UrType::KeldoPqPublicKey},
-    {"near", "ml-dsa-65-nep649-draft", MlDsa65, true, 397, "m/44'/C'/A'", UrType::KeldoPqPublicKey},
-    {"near", "ed25519", Ed25519, true, 397, "m/44'/C'/A'", UrType::CryptoHdKey},
-    {"solana", "ed25519", Ed25519, false, 501, "m/44'/C'/A'/0'", UrType::CryptoHdKey},
-    {"sui", "ed25519", Ed25519, false, 784, "m/44'/C'/A'/0'/0'", UrType::CryptoHdKey},
-    {"sui", "secp256r1", P256, false, 784, "m/74'/C'/A'/0/0", std::nullopt},
-};
 
 } // namespace
 
@@ -43,8 +25,16 @@ const AccountKind* find_kind(std::string_view chain, std::string_view key_scheme
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
+const BitcoinPurpose* find_bitcoin_purpose(std::string_view path)
+{
+    const auto steps = path.substr(std::min(path.find('/'), path.size() - 1) + 1);
+    const auto purpose = std::ranges::find(bitcoin_purposes, steps.substr(0, steps.find('/')), &BitcoinPurpose::step);
+    return purpose == std::end(bitcoin_purposes) ? nullptr : purpose;
+}
+
 bool AccountKind::is_key(base::ByteView bytes) const
 {
+    using enum KeyForm;
     switch (key) {
     case Secp256k1:
         return bytes.size() == 33 && base::secp256k1::compress(bytes);
@@ -53,7 +43,7 @@ bool AccountKind::is_key(base::ByteView bytes) const
     case Ed25519:
         return bytes.size() == 32;
     case MlDsa65:
-        return bytes.size() == 1952;
+        return bytes.size() == keldo_keys::ml_dsa_65_key_size;
     }
     return false;
 }

@@ -56,24 +56,16 @@ Result<void> check_hd_key(const AccountExport& account, const AccountKind& kind)
     return {};
 }
 
-Result<ScriptKind> script_kind(std::string_view path)
-{
-    if (path.starts_with("m/44'"))
-        return ScriptKind::PublicKeyHash;
-    if (path.starts_with("m/84'"))
-        return ScriptKind::WitnessPublicKeyHash;
-    if (path.starts_with("m/86'"))
-        return ScriptKind::Taproot;
-    return refuse(Kind::Cbor, "unsupported watch-only bitcoin script");
-}
-
 Result<void> check_bitcoin(const AccountExport& account, const AccountKind& kind)
 {
     const auto body = TRY(urtypes::CryptoAccount::from_cbor(account.watch_only->cbor));
     if (body.descriptors.size() != 1)
         return refuse(Kind::Cbor, "expected one selected descriptor");
     const auto& [script, key] = body.descriptors.front();
-    if (script != TRY(script_kind(account.path)) || key.origin.source_fingerprint != body.master_fingerprint)
+    const auto expected = find_bitcoin_purpose(account.path)->watch_only;
+    if (!expected)
+        return refuse(Kind::Cbor, "unsupported watch-only bitcoin script");
+    if (script != *expected || key.origin.source_fingerprint != body.master_fingerprint)
         return refuse(Kind::Cbor, "bitcoin watch-only descriptor mismatch");
 
     const std::string_view path = account.path;

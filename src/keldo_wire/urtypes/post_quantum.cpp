@@ -1,12 +1,13 @@
 #include "keldo_wire/urtypes/post_quantum.h"
 
+#include "keldo_keys/signature.h"
+
 namespace keldo_wire::urtypes
 {
 namespace
 {
 
 constexpr std::size_t signature_size = 3309;
-constexpr std::size_t public_key_size = 1952;
 constexpr std::string_view bad_length = "ML-DSA-65 length";
 
 const auto scheme_number = from_one_to(PqScheme::MlDsa65, "unknown PQ scheme");
@@ -20,7 +21,7 @@ Result<PqSignature> PqSignature::from_cbor(base::ByteView body)
     answer.scheme = TRY(fields.required(2, scheme_number));
     answer.signature = TRY(fields.required(3, bytes));
     answer.public_key = TRY(fields.required(4, bytes));
-    if (answer.signature.size() != signature_size || answer.public_key.size() != public_key_size)
+    if (answer.signature.size() != signature_size || answer.public_key.size() != keldo_keys::ml_dsa_65_key_size)
         return refuse(Kind::Cbor, bad_length);
     answer.request_id = TRY(fields.optional(1, urtypes::request_id));
     return answer;
@@ -32,7 +33,7 @@ Result<PqPublicKey> PqPublicKey::from_cbor(base::ByteView body)
     PqPublicKey key;
     key.scheme = TRY(fields.required(1, scheme_number));
     key.public_key = TRY(fields.required(2, bytes));
-    if (key.public_key.size() != public_key_size)
+    if (key.public_key.size() != keldo_keys::ml_dsa_65_key_size)
         return refuse(Kind::Cbor, bad_length);
     key.path = TRY(fields.required(3, KeyPath::from_value));
     key.name = TRY(fields.optional(4, text));

@@ -108,8 +108,8 @@ const borsh = (text) => {
     return join(size, text);
 };
 // A transaction without actions, as the first version has it and as the second one does.
-const nearTransaction = join(borsh("alice.near"), [0], near.publicKeyRaw, Buffer.alloc(8, 1), borsh("bob.near"), Buffer.alloc(36));
-const nearTransactions = [nearTransaction, join([1], nearTransaction, Buffer.alloc(8))];
+const nearTransaction = (nonce) => join(borsh("alice.near"), [0], near.publicKeyRaw, nonce, borsh("bob.near"), Buffer.alloc(36));
+const nearTransactions = [nearTransaction(Buffer.alloc(8, 1)), join([1], nearTransaction(join([0], Buffer.alloc(8, 1))), [0])];
 add("NEAR, two transactions", "near-sign-request", record({ 1: id, 2: nearTransactions, 3: path("m/44'/397'/0'") }),
     "near-signature", record({ 1: id, 2: nearTransactions.map((each) => near.sign(sha256(each))) }));
 const nonce = Buffer.alloc(32, 9);

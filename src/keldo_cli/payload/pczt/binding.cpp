@@ -7,6 +7,8 @@
 #include "keldo_cli/payload/script.h"
 
 #include <algorithm>
+#include <memory>
+#include <optional>
 
 #include <fmt/format.h>
 
@@ -99,22 +101,19 @@ Checked check_signature(const Document& document, const Digests& digests, std::s
     return {};
 }
 
-} // namespace
+// The transaction without the signatures that it had when it was sent. The digests borrow from the document, so the two
+// stay in one place.
+struct Sent {
+    Document document;
+    Signatures signatures;
+    std::optional<Digests> digests;
+};
 
-Checked check_request(ByteView request)
+Checked check_answer(const Sent& sent, ByteView answer)
 {
-    const auto document = TRY(read(request));
-    const auto digests = Digests::of(document);
-    if (!digests)
-        return std::unexpected(std::string(digests.error()));
-    return {};
-}
-
-Checked check_answer(ByteView request, ByteView answer)
-{
-    auto asked = TRY(read(request));
+    const auto& [asked, old, digests] = sent;
     auto returned = TRY(read(answer));
-    const auto old = take_signatures(asked), now = take_signatures(returned);
+    const auto now = take_signatures(returned);
     const auto flags = std::exchange(returned.global.tx_modifiable, asked.global.tx_modifiable);
     if (asked.global != returned.global)
         return std::unexpected("PCZT global transaction changed");
@@ -128,14 +127,24 @@ Checked check_answer(ByteView request, ByteView answer)
     if (old.transparent == now.transparent && old.shielded == now.shielded)
         return std::unexpected("PCZT response contains no new signature");
 
-    const auto digests = Digests::of(asked);
-    if (!digests)
-        return std::unexpected(std::string(digests.error()));
     for (std::size_t i = 0; i < now.transparent.size(); ++i)
         for (const auto& [key, signature] : now.transparent[i].entries)
             if (old.transparent[i].find(key) == nullptr)
                 TRY(check_signature(asked, *digests, i, key, signature));
     return {};
+}
+
+} // namespace
+
+std::expected<CheckAnswer, std::string> read_request(ByteView request)
+{
+    const auto sent = std::make_shared<Sent>(TRY(read(request)));
+    sent->signatures = take_signatures(sent->document);
+    auto digests = Digests::of(sent->document);
+    if (!digests)
+        return std::unexpected(std::string(digests.error()));
+    sent->digests = *std::move(digests);
+    return [sent](ByteView answer) { return check_answer(*sent, answer); };
 }
 
 } // namespace keldo_cli::payload::pczt

@@ -6,6 +6,7 @@
 #include "keldo_cli/payload/psbt/signatures.h"
 
 #include <algorithm>
+#include <memory>
 #include <ranges>
 
 namespace keldo_cli::payload::psbt
@@ -117,11 +118,8 @@ bool same_global(const Map& asked, const Map& returned)
     return same_entries(asked, returned, global::modifiable) && may_become(flags(asked), flags(returned));
 }
 
-} // namespace
-
-Checked<void> check_answer(ByteView request, ByteView answer)
+Checked<void> check_answer(const Document& asked, ByteView answer)
 {
-    const auto asked = TRY(Document::read(request));
     const auto returned = TRY(Document::read(answer));
     if (asked.inputs.size() != returned.inputs.size())
         return refuse("PSBT input count changed");
@@ -151,6 +149,21 @@ Checked<void> check_answer(ByteView request, ByteView answer)
     if (added == 0)
         return refuse("PSBT response contains no new signature");
     return {};
+}
+
+// The document borrows from the bytes, so the two stay in one place.
+struct Sent {
+    base::Bytes bytes;
+    Document document;
+};
+
+} // namespace
+
+Checked<CheckAnswer> read_request(base::Bytes request)
+{
+    const auto sent = std::make_shared<Sent>(std::move(request));
+    sent->document = TRY(Document::read(sent->bytes));
+    return [sent](ByteView answer) { return check_answer(sent->document, answer); };
 }
 
 } // namespace keldo_cli::payload::psbt

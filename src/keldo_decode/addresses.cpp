@@ -1,4 +1,4 @@
-#include "keldo_decode/receive.h"
+#include "keldo_decode/addresses.h"
 
 #include "base/base58.h"
 #include "base/bech32.h"
@@ -14,11 +14,12 @@
 #include <algorithm>
 #include <initializer_list>
 
-namespace keldo_decode::receive
+namespace keldo_decode::addresses
 {
 namespace
 {
 
+namespace account_export = keldo_wire::account_export;
 using base::secp256k1::CompressedKey;
 
 struct Account {
@@ -85,16 +86,16 @@ constexpr BitcoinScript bitcoin_scripts[] = {
     {"84'", witness_key_hash_address},
     {"86'", taproot_address},
 };
+static_assert(std::ranges::equal(bitcoin_scripts, account_export::bitcoin_purposes, {}, &BitcoinScript::purpose,
+                                 &account_export::BitcoinPurpose::step));
 
 Result<std::string> bitcoin(const Account& account)
 {
     const auto key = TRY(secp(account.public_key));
-    const auto slash = account.path.find('/');
-    const auto steps = slash == account.path.npos ? "" : account.path.substr(slash + 1);
-    const auto* script = std::ranges::find(bitcoin_scripts, steps.substr(0, steps.find('/')), &BitcoinScript::purpose);
-    if (script == std::end(bitcoin_scripts))
+    const auto* purpose = account_export::find_bitcoin_purpose(account.path);
+    if (purpose == nullptr)
         return unsupported_account("Unsupported Bitcoin script");
-    return script->address(account, key);
+    return bitcoin_scripts[purpose - account_export::bitcoin_purposes].address(account, key);
 }
 
 // The other chains.
@@ -151,7 +152,7 @@ Result<std::string> sui(const Account& account)
 
 Result<std::string> sui_p256(const Account& account)
 {
-    if (!keldo_wire::account_export::find_kind("sui", "secp256r1")->has_path(account.path))
+    if (!account_export::find_kind("sui", "secp256r1")->has_path(account.path))
         return unsupported_account("invalid Sui P-256 path");
     return base::prefixed_hex(TRY(sui::address_p256(account.public_key)));
 }
@@ -177,24 +178,27 @@ struct Rule {
     std::string_view chain;
     std::string_view key_scheme;
     Result<std::string> (*identity)(const Account& account);
-    bool has_testnet = false;
 };
 
+// One for each kind of account, in their order.
 constexpr Rule rules[] = {
-    {"bitcoin", "secp256k1", bitcoin, true},
-    {"zcash", "secp256k1", zcash, true},
+    {"bitcoin", "secp256k1", bitcoin},
+    {"zcash", "secp256k1", zcash},
     {"ethereum", "secp256k1", ethereum},
     {"tron", "secp256k1", tron},
     {"cosmos", "secp256k1", cosmos},
     {"cosmos", "ml-dsa-65-cosmos-sdk-import", cosmos_ml_dsa65},
     {"cosmos", "ml-dsa-65-pqhd", cosmos_ml_dsa65},
+    {"near", "ml-dsa-65-pqhd", near_ml_dsa65},
+    {"near", "ml-dsa-65-nep649-draft", near_ml_dsa65},
+    {"near", "ed25519", near},
     {"solana", "ed25519", solana},
     {"sui", "ed25519", sui},
     {"sui", "secp256r1", sui_p256},
-    {"near", "ed25519", near},
-    {"near", "ml-dsa-65-nep649-draft", near_ml_dsa65},
-    {"near", "ml-dsa-65-pqhd", near_ml_dsa65},
 };
+static_assert(std::ranges::equal(rules, account_export::kinds, [](const Rule& rule, const auto& kind) {
+    return rule.chain == kind.chain && rule.key_scheme == kind.key_scheme;
+}));
 
 } // namespace
 
@@ -219,12 +223,10 @@ Result<base::ByteArray<32>> ed25519(base::ByteView public_key)
 Result<std::string> receiving_identity(std::string_view chain, bool is_testnet, std::string_view key_scheme,
                                        std::string_view path, base::ByteView public_key)
 {
-    const auto* rule = std::ranges::find_if(rules, [&](const Rule& known) {
-        return known.chain == chain && known.key_scheme == key_scheme && (!is_testnet || known.has_testnet);
-    });
-    if (rule == std::end(rules))
+    const auto* kind = account_export::find_kind(chain, key_scheme);
+    if (kind == nullptr || (is_testnet && !kind->has_testnet))
         return unsupported_account("Unsupported receiving identity");
-    return rule->identity({is_testnet, path, public_key});
+    return rules[kind - account_export::kinds].identity({is_testnet, path, public_key});
 }
 
-} // namespace keldo_decode::receive
+} // namespace keldo_decode::addresses

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-namespace keldo_decode::receive
+namespace keldo_decode::addresses
 {
 
 // The text by which an account that a phone exported receives: its address, or for NEAR its public key.
@@ -18,4 +18,4 @@ Result<std::string> receiving_identity(std::string_view chain, bool is_testnet, 
 Result<base::secp256k1::CompressedKey> secp(base::ByteView public_key);
 Result<base::ByteArray<32>> ed25519(base::ByteView public_key);
 
-} // namespace keldo_decode::receive
+} // namespace keldo_decode::addresses

@@ -1,9 +1,9 @@
-#include "keldo_decode/receive.h"
+#include "keldo_decode/addresses.h"
 #include "tests/support.h"
 
 #include <gtest/gtest.h>
 
-using keldo_decode::receive::receiving_identity;
+using keldo_decode::addresses::receiving_identity;
 
 namespace
 {
