@@ -21,7 +21,8 @@ struct Inbox {
     explicit Inbox(std::int64_t count)
     {
         const auto request = keldo_wire::urtypes::psbt_to_cbor(base::bytes_of("psbt\xff" + std::string(400, 'x')));
-        const auto first = store.create({keldo_wire::qr::UrType::CryptoPsbt, request}, "Pay Bob", "for lunch").value();
+        const auto checked = payload::validate_request({keldo_wire::qr::UrType::CryptoPsbt, request}).value();
+        const auto first = store.create(checked, "Pay Bob", "for lunch").value();
         for (std::int64_t i = 1; i < count; ++i) {
             auto proposal = first;
             proposal.id = identifier::random_id().value();
