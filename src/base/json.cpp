@@ -186,18 +186,26 @@ private:
     {
         auto key = TRY(this->key());
         Value* const earlier = members.find(key);
-        if (earlier != nullptr && repeats_ == Repeats::RefusedField)
+        const auto repeats = this->repeats();
+        if (earlier != nullptr && repeats == Repeats::RefusedField)
             return refuse(fmt::format("duplicate field `{}`", neutralize(key)));
-        if (earlier != nullptr && repeats_ == Repeats::RefusedKey)
+        if (earlier != nullptr && repeats == Repeats::RefusedKey)
             return refuse("duplicate key " + quote(key));
         auto value = TRY(this->value());
         if (earlier == nullptr)
             members.add(std::move(key), std::move(value));
-        else if (repeats_ == Repeats::Replace)
+        else if (repeats == Repeats::Replace)
             *earlier = std::move(value);
         else
             return refuse("duplicate JSON key");
         return {};
+    }
+
+    Repeats repeats() const
+    {
+        if (repeats_ != Repeats::ReplaceEntry)
+            return repeats_;
+        return depth_ == 2 ? Repeats::Replace : Repeats::RefusedField;
     }
 
     Result<std::string> key()

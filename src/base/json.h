@@ -43,8 +43,9 @@ struct Record;
 enum class Numbers : std::uint8_t { Whole, Any };
 
 // What becomes of an object that holds a key twice: it is refused, as a "duplicate JSON key", a "duplicate key" with
-// its name or a "duplicate field" with its name, or the later value takes the earlier one's place.
-enum class Repeats : std::uint8_t { Refused, RefusedKey, RefusedField, Replace };
+// its name or a "duplicate field" with its name, or the later value takes the earlier one's place. With ReplaceEntry it
+// does so in the objects that are members of the whole document, and others must not repeat a field.
+enum class Repeats : std::uint8_t { Refused, RefusedKey, RefusedField, Replace, ReplaceEntry };
 
 // Reads one JSON document: UTF-8, at most 127 levels, nothing behind the value. A refusal is the reason with its place,
 // as in "expected value at line 1 column 5". The work grows with the text; the caller bounds it.

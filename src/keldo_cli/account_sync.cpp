@@ -24,7 +24,10 @@ constexpr std::size_t max_export_hex = 64 << 10;
 constexpr std::size_t max_page = 512 << 10;
 
 // What was just approved on the phone waits so long for another process to leave the catalog.
-constexpr std::chrono::seconds merge_patience{5};
+// Another process may hold the catalog for a moment. What the phone's owner has approved waits much longer for it than
+// what nobody was asked for yet.
+constexpr std::chrono::seconds check_patience{5};
+constexpr std::chrono::seconds merge_patience{90};
 
 constexpr FolderRules rules = {
     .denied = writable_by_others,
@@ -251,7 +254,7 @@ Outcome<Catalog> AccountStore::load() const
     if (!TRY(folder_.has("accounts.json")))
         return Catalog();
     const auto content = TRY(folder_.read("accounts.json", max_file));
-    auto catalog = json::from_text<Catalog>(base::text_of(content));
+    auto catalog = json::from_text<Catalog>(base::text_of(content), json::Repeats::ReplaceEntry);
     if (!catalog)
         return std::unexpected(Failure(catalog.error()).in("invalid saved address catalog"));
     if ((catalog->version != 1 && catalog->version != 2) || catalog->accounts.size() > max_accounts)
@@ -276,7 +279,7 @@ Outcome<void> AccountStore::save(Catalog& catalog) const
 
 Outcome<void> AccountStore::check() const
 {
-    const auto lock = TRY(this->lock());
+    const auto lock = TRY(this->lock(check_patience));
     TRY(load());
     return {};
 }

@@ -108,6 +108,8 @@ Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link
     if (!typed)
         return finish_with(link, typed.error());
     auto confirmed = std::move(pending).confirm_typed(check, *typed);
+    if (confirmed)
+        prompt.found(confirmed->peer);
     const auto told = prompt.checked(confirmed ? nullptr : &confirmed.error());
     if (!confirmed)
         return finish_with(link, confirmed.error());

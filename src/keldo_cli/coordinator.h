@@ -36,6 +36,9 @@ public:
     // The positions go from 1 to 6. No answer means that the phone shows no words, or that nobody is there to type.
     virtual Result<std::optional<std::string>> ask(std::size_t first, std::size_t second) = 0;
 
+    // Tells which phone it is once the words matched.
+    virtual void found(const keldo_wire::identity::PeerIdentity&) {}
+
     // Tells the outcome after every answer: nothing when the words matched, else why the pairing ends.
     virtual Result<void> checked(const keldo_wire::Error* failure) = 0;
 };

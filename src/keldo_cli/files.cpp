@@ -56,9 +56,13 @@ Result<base::Descriptor> open(const Path& path, int flags, mode_t mode = 0)
 // pipe of that name from holding the program up before it is refused, and means nothing for a regular file.
 Result<base::Descriptor> open_checked(const Path& path, int flags, unsigned denied)
 {
-    auto file = TRY(open(path, flags | O_NONBLOCK, S_IRUSR | S_IWUSR));
+    auto file = open(path, flags | O_NONBLOCK, S_IRUSR | S_IWUSR);
+    if (!file && file.error().io.number == EISDIR) // a folder can't be opened for writing
+        return std::unexpected(Problem{Fault::NotRegular});
+    if (!file)
+        return file;
     struct stat status = {};
-    TRY(succeeded(::fstat(file.number(), &status)));
+    TRY(succeeded(::fstat(file->number(), &status)));
     if (!S_ISREG(status.st_mode))
         return std::unexpected(Problem{Fault::NotRegular});
     if ((status.st_mode & denied) != 0)

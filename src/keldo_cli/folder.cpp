@@ -3,6 +3,7 @@
 #include "keldo_cli/cancel.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include <fmt/format.h>
 
@@ -20,8 +21,10 @@ std::unexpected<Failure> refuse_in(std::string_view words, const files::Problem&
     if (words.empty())
         return std::unexpected(
             Failure(error::Io{problem.io.number, fmt::format("I/O: {} ({})", problem.io.text, path.string())}));
-    return std::unexpected(Failure(fmt::format(fmt::runtime(words), fmt::arg("path", path.string()),
-                                               fmt::arg("mode", problem.mode), fmt::arg("limit", limit))));
+    auto text = fmt::format(fmt::runtime(words), fmt::arg("path", path.string()), fmt::arg("mode", problem.mode),
+                            fmt::arg("limit", limit));
+    // Nothing is wrong with the content behind the wrong permissions, no more than if the system had refused it.
+    return std::unexpected(Failure(error::Io{problem.fault == files::Fault::Mode ? EACCES : 0, std::move(text)}));
 }
 
 bool is_left_over(std::string_view entry, std::string_view name)

@@ -40,6 +40,12 @@ constexpr FolderRules rules = {
     .existing = "{path} already exists",
 };
 
+constexpr FolderRules lock_rules = [] {
+    auto changed = rules;
+    changed.no_file = "peer book lock must be a regular file";
+    return changed;
+}();
+
 std::unexpected<Error> bad_book(std::string_view reason)
 {
     return refuse(fmt::format("peers.json: {}", reason));
@@ -234,7 +240,8 @@ Outcome<void> Home::remove_peers() const
 Outcome<base::Descriptor> Home::lock_peers(std::chrono::milliseconds patience) const
 {
     TRY(ensure_dir());
-    auto lock = folder_.make_lock("peers.lock", "peer book is busy in another process; retry pairing", patience);
+    auto lock = Folder(directory(), lock_rules)
+                    .make_lock("peers.lock", "peer book is busy in another process; retry pairing", patience);
     if (!lock)
         return refuse(lock.error().line());
     folder_.sweep("peers.json");

@@ -9,6 +9,7 @@
 #include <exception>
 
 #include <fcntl.h>
+#include <sys/prctl.h>
 
 namespace
 {
@@ -56,6 +57,8 @@ int show(const Usage& usage)
 int main(int count, char** arguments)
 {
     occupy_standard_streams();
+    // A crash must not leave the identity's key on the disk.
+    ::prctl(PR_SET_DUMPABLE, 0);
     // Writing to a phone, a helper or a reader that has gone, or more than a file may hold, is an error like any other.
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);

@@ -17,24 +17,25 @@ std::string label_of(const home::Peer& peer, std::size_t digits)
     return "keldo-" + peer.fingerprint_hex().substr(0, digits);
 }
 
-Outcome<void> pin_by_label(const Home& home, const home::StaticKey& key, home::Peer& peer)
+std::string present_name(const Home& home, const home::Peer& peer)
+{
+    const auto book = home.load_peers().value_or(home::PeerBook());
+    const auto known = std::ranges::find(book.peers(), peer.identity, &home::Peer::identity);
+    return known == book.peers().end() ? label_of(peer, 8) : known->name;
+}
+
+// Under the name that a phone has, or else under one that nobody can have given to another.
+Outcome<void> pin_without_choice(const Home& home, const home::StaticKey& key, home::Peer& peer)
 {
     Outcome<void> pinned;
-    for (const std::size_t digits : {8, 64}) {
-        peer.name = label_of(peer, digits);
+    for (const auto& name : {present_name(home, peer), label_of(peer, 64)}) {
+        peer.name = name;
         pinned = home.pin_peer(peer, &key);
         if (pinned)
             return {};
     }
     return during("Keldo finished pairing, but this coordinator can't remember it; pair again once this is mended",
                   std::move(pinned));
-}
-
-std::string present_name(const Home& home, const home::Peer& peer)
-{
-    const auto book = home.load_peers().value_or(home::PeerBook());
-    const auto known = std::ranges::find(book.peers(), peer.identity, &home::Peer::identity);
-    return known == book.peers().end() ? label_of(peer, 8) : known->name;
 }
 
 } // namespace
@@ -54,7 +55,7 @@ Outcome<PinnedPhone> pin(const Home& home, const home::StaticKey& key, const kel
     peer.name = name ? *name : present_name(home, peer);
     auto named = home.pin_peer(peer, &key);
     if (!named)
-        TRY(pin_by_label(home, key, peer));
+        TRY(pin_without_choice(home, key, peer));
     return PinnedPhone{std::move(peer), std::move(named)};
 }
 

@@ -10,7 +10,6 @@
 #include <charconv>
 #include <chrono>
 #include <csignal>
-#include <fstream>
 #include <thread>
 
 #include <fmt/format.h>
@@ -85,45 +84,42 @@ bool is_frame(std::string_view name)
     return name.starts_with("frame-") && name.ends_with(".png") && base::is_digits(name.substr(6, name.size() - 10));
 }
 
-// Makes room for the pictures of a code. Those of an earlier one would be taken for parts of it.
+bool is_own_picture(const Path& file)
+{
+    base::Bytes head(render::png_head);
+    const auto opened = files::open_regular(file, files::Links::Refuse);
+    return opened && files::read_into(*opened, head) && render::is_own_png(head);
+}
+
+// Makes room for the pictures of a code. Those of an earlier one would be taken for parts of it, but somebody's own
+// picture of such a name stays.
 Outcome<void> prepare_folder(const Path& folder)
 {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     for (auto entry = std::filesystem::directory_iterator(folder, error); !error && entry != end(entry);
-         entry.increment(error))
-        if (entry->is_regular_file(error) && is_frame(entry->path().filename().string()))
-            std::filesystem::remove(entry->path(), error);
+         entry.increment(error)) {
+        if (!is_frame(entry->path().filename().string()))
+            continue;
+        if (!is_own_picture(entry->path()))
+            return refuse(fmt::format("{} isn't from here (choose another --png-dir)", entry->path().string()));
+        std::filesystem::remove(entry->path(), error);
+    }
     if (error)
         return std::unexpected(Failure(error::Io::of(error.value())).in("creating " + folder.string()));
     return {};
 }
 
-Outcome<void> write_picture(const Path& file, base::ByteView png)
-{
-    std::ofstream out(file, std::ios::binary);
-    out.write(reinterpret_cast<const char*>(png.data()), static_cast<std::streamsize>(png.size()));
-    out.close();
-    if (!out)
-        return std::unexpected(Failure(error::Io::last()).in("writing " + file.string()));
-    return {};
-}
-
 // Whoever sees an invitation can pair in the phone's place, so its picture is for nobody else on this machine.
-Outcome<void> write_private_picture(const Path& file, base::ByteView png)
-{
-    const auto written = files::write(file, png, files::Existing::Replace);
-    if (!written)
-        return std::unexpected(Failure(written.error().io).in("writing " + file.string()));
-    return {};
-}
-
 Outcome<void> save_frame(const Path& folder, std::uint64_t number, std::string_view part, const qrcode::QrCode& code)
 {
     constexpr int pixels_a_module = 6;
     const auto file = folder / fmt::format("frame-{:04}.png", number);
-    const auto png = render::png(code, pixels_a_module);
-    return part.starts_with("UR:KELDO-PAIR/") ? write_private_picture(file, png) : write_picture(file, png);
+    const auto mode = part.starts_with("UR:KELDO-PAIR/") ? files::owner_alone : files::ordinary;
+    const auto written = files::write(file, render::png(code, pixels_a_module), files::Existing::Keep, mode);
+    if (!written)
+        return std::unexpected(Failure(written.error().io).in("writing " + file.string()));
+    return {};
 }
 
 // The text of a frame, with what is needed to draw it over one of so many lines.

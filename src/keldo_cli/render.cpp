@@ -1,6 +1,7 @@
 #include "keldo_cli/render.h"
 
 #include "base/hash.h"
+#include "base/text.h"
 
 #include <algorithm>
 
@@ -12,6 +13,7 @@ namespace
 {
 
 constexpr int margin = 4;
+constexpr std::string_view software("Software\0keldo-cli", 18); // a picture's entry for who made it
 
 // Appends a zlib stream that holds the data as it is.
 void put_stored(base::Bytes& out, base::ByteView data)
@@ -58,6 +60,11 @@ void chunk(base::Bytes& out, std::string_view type, base::ByteView data)
     base::append(out, base::big_endian(base::crc32(base::ByteView(out).subspan(start))));
 }
 
+bool is_own_png(base::ByteView head)
+{
+    return base::text_of(head).contains(software);
+}
+
 base::Bytes png(const qrcode::QrCode& code, int scale)
 {
     scale = std::max(scale, 1);
@@ -82,6 +89,7 @@ base::Bytes png(const qrcode::QrCode& code, int scale)
     base::Bytes out = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n'};
     out.reserve(compressed.size() + 64);
     chunk(out, "IHDR", header);
+    chunk(out, "tEXt", base::bytes_of(software));
     chunk(out, "IDAT", compressed);
     chunk(out, "IEND", {});
     return out;

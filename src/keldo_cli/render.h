@@ -15,8 +15,10 @@ namespace keldo_cli::render
 // have the colour of text, which must be darker than the background.
 std::vector<std::string> half_blocks(const qrcode::QrCode& code, bool color);
 
-// A grey PNG image with so many pixels a module.
+// A grey PNG image with so many pixels a module. It says in its first bytes that it was made here.
 base::Bytes png(const qrcode::QrCode& code, int scale);
+inline constexpr std::size_t png_head = 64; // so many bytes tell
+bool is_own_png(base::ByteView head);
 
 // Appends one chunk of a PNG image; the type has four letters.
 void chunk(base::Bytes& out, std::string_view type, base::ByteView data);

@@ -5,6 +5,10 @@
 #include "tests/keldo_cli/killed.h"
 #include "tests/keldo_cli/temporary_folder.h"
 
+#include <chrono>
+#include <optional>
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
@@ -14,6 +18,7 @@ using namespace keldo_cli::account_sync;
 using keldo_wire::account_sync::AddressSync;
 using keldo_wire::account_sync::AddressSyncV2;
 using test::account;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace
@@ -246,8 +251,30 @@ TEST_F(CatalogTest, TakesWhatSeveralProcessesBring)
     }
     EXPECT_EQ(page()["total"], 6);
 
-    const base::Descriptor held = files::open_private(home.directory() / "accounts.lock").value();
-    ASSERT_TRUE(files::lock(held));
+    std::optional<base::Descriptor> held = files::open_private(home.directory() / "accounts.lock").value();
+    ASSERT_TRUE(files::lock(*held));
     EXPECT_THAT(refusal(store.public_export("0")),
                 StartsWith("address catalog is busy in another process; retry sync: "));
+    const std::jthread other([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        held.reset();
+    });
+    EXPECT_TRUE(store.check()) << "nobody is asked for addresses that a moment later could be saved";
+}
+
+TEST_F(CatalogTest, TakesTheLaterOfTwoEntriesAndNoFieldTwice)
+{
+    ASSERT_TRUE(store.merge_shared(AddressSync{{account(1, "new")}}, codes));
+    const auto entry = [](std::string text) {
+        const auto start = text.find("\"accounts\":{") + 12;
+        return text.substr(start, text.size() - 2 - start);
+    };
+    const auto later = test::content(file);
+    ASSERT_TRUE(store.merge_shared(AddressSync{{account(1, "old")}}, codes));
+    auto twice = test::content(file);
+    twice.insert(twice.find(entry(twice)) + entry(twice).size(), "," + entry(later));
+    test::fill(file, twice);
+    EXPECT_EQ(first()["accountLabel"], "new");
+    test::fill(file, later.substr(0, later.size() - 1) + ",\"version\":2}");
+    EXPECT_THAT(refusal(store.check()), HasSubstr("duplicate field `version`"));
 }

@@ -3,6 +3,7 @@
 #include "tests/keldo_cli/temporary_folder.h"
 
 #include <algorithm>
+#include <csignal>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -169,4 +170,16 @@ TEST(Program, FailsWhenItsOutputGoesNowhere)
     EXPECT_EQ(shell(">&-").status, 1);
     EXPECT_EQ(shell("0<&- 2>&-").status, 0);
     EXPECT_EQ(test::content(folder / "home" / "identity.key"), key);
+}
+
+// Its memory holds the identity's key.
+TEST(Program, IsNotDumpedWhenItCrashes)
+{
+    const test::TemporaryFolder folder;
+    test::Program program("/bin/sh", {"-c", "cd \"$0\" && ulimit -c unlimited && exec \"$1\" qr receive", folder.path(),
+                                      BUILT_PROGRAMS "keldo-cli"});
+    program.wait_for("paste");
+    ::kill(program.id(), SIGABRT);
+    EXPECT_EQ(program.finish().status, -SIGABRT);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }

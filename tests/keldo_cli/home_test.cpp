@@ -226,4 +226,8 @@ TEST_F(HomeTest, LeavesABusyPeerBookAlone)
     EXPECT_EQ(refusal(home.init_identity(true, entropy)), busy);
     EXPECT_EQ(names(home.load_peers()), Names{"alice"});
     EXPECT_THAT(refusal(home.load_identity()), HasSubstr("not found"));
+
+    std::filesystem::remove(home.directory() / "peers.lock");
+    std::filesystem::create_directory(home.directory() / "peers.lock");
+    EXPECT_EQ(refusal(home.forget_peer("alice")), "peer book lock must be a regular file");
 }

@@ -118,6 +118,13 @@ TEST_F(Inbox, NamesWhatItCannotRead)
     EXPECT_EQ(archived["quarantined"].size(), 25);
     EXPECT_EQ(run({"list"}).out, "[]\n");
     const auto other = propose();
+    std::filesystem::permissions(root / other["id"].get<std::string>(), std::filesystem::perms{0755});
+    const auto left = run({"archive", "--malformed"});
+    EXPECT_EQ(left.out, "{\"archived\":[],\"quarantined\":[]}\n") << "nothing is wrong with what it says";
+    EXPECT_EQ(left.err, fmt::format("warning: 1 entries have the wrong permissions; `chmod -R u+rwX,go= '{}'` mends "
+                                    "them\n",
+                                    root.string()));
+    EXPECT_EQ(std::system(fmt::format("chmod -R u+rwX,go= '{}'", root.string()).c_str()), 0);
     EXPECT_EQ(run({"archive", other["id"]}).out,
               fmt::format("{{\"archived\":[{}],\"quarantined\":[]}}\n", other["id"].dump()));
 }

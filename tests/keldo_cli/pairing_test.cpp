@@ -118,6 +118,24 @@ TEST(Pairing, PinsThePhoneThoughItsNameIsTaken)
     EXPECT_THAT(desk.run({"peers"}).out, testing::AllOf(StartsWith("alice  "), HasSubstr("\nkeldo-")));
 }
 
+TEST(Pairing, TakesNothingFromAPhoneThatIsKnown)
+{
+    test::Desk desk, other;
+    ASSERT_EQ(other.pair({"--name", "alice"}).status, 0);
+    std::filesystem::copy(other.home() + "/peers.json", desk.home());
+    ASSERT_EQ(desk.pair({"--name", "bob"}).status, 0);
+    EXPECT_THAT(desk.pair({"--name", "alice"}).out, HasSubstr("paired: bob  ")) << "its own name";
+
+    constexpr std::string_view holds = "The earlier pairing with bob still holds.\n";
+    desk.restart_phone({"--no-close"});
+    const auto unnamed = desk.begin_pairing();
+    unnamed->type(desk.right_words(*unnamed));
+    EXPECT_THAT(unnamed->finish().err, testing::AllOf(HasSubstr(holds), testing::Not(HasSubstr("remove it there"))));
+    desk.restart_phone({"--wrong-tag"});
+    EXPECT_THAT(desk.begin_pairing({"--name", "bob"})->finish().err, HasSubstr(holds));
+    EXPECT_THAT(desk.run({"peers"}).out, HasSubstr("\nbob  "));
+}
+
 TEST(Pairing, MayBeInterruptedAndBegunAgain)
 {
     test::Desk desk;

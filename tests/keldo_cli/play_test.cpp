@@ -108,9 +108,9 @@ TEST(Play, KeepsThePictureOfAnInvitationPrivate)
 {
     const test::TemporaryFolder folder;
     const auto picture = folder / "frame-0001.png";
-    test::fill(picture, "an old picture", 0644);
-    test::fill(folder / "frame-0002.png", "of an earlier code");
     test::fill(folder / "frame-by-frame.png", "somebody's own");
+    played(parts(3), 2, {.png_dir = folder.path()});
+    std::filesystem::permissions(picture, std::filesystem::perms{0644});
     const auto source = [] { return Outcome<std::string>("ur:keldo-pair/aeaeaeae"); };
     EXPECT_EQ(played(source, 1, {.png_dir = folder.path()}).failure, "");
     EXPECT_EQ(mode_of(picture), 0600);
@@ -124,9 +124,11 @@ TEST(Play, SaysWhatItCouldNotDo)
     test::fill(folder / "file", "");
     EXPECT_EQ(played(parts(1), 1, {.png_dir = folder / "file"}).failure,
               fmt::format("creating {}", (folder / "file").string()));
-    std::filesystem::create_directories(folder / "frame-0001.png");
+    const auto holiday = folder / "frame-0007.png";
+    test::fill(holiday, "a holiday");
     EXPECT_EQ(played(parts(1), 1, {.png_dir = folder.path()}).failure,
-              fmt::format("writing {}", (folder / "frame-0001.png").string()));
+              fmt::format("{} isn't from here (choose another --png-dir)", holiday.string()));
+    EXPECT_EQ(test::content(holiday), "a holiday");
     const auto endless_text = [] { return Outcome<std::string>(std::string(5000, 'a')); };
     EXPECT_EQ(played(endless_text, 1, {}).failure, "data too long for a QR code");
 }

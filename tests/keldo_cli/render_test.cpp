@@ -41,7 +41,7 @@ TEST(Render, LeavesAMargin)
     EXPECT_TRUE(lines[2].starts_with("    █▀▀▀▀▀█ ")) << lines[2];
 
     const auto image = render::png(code, 6);
-    EXPECT_EQ(image.size(), 8 + 25 + (12 + 2 + 5 + 30450 + 4) + 12); // one stored block
+    EXPECT_EQ(image.size(), 8 + 25 + (12 + 18) + (12 + 2 + 5 + 30450 + 4) + 12); // one stored block
     EXPECT_EQ(test::read_png(image).width, 174);
     EXPECT_EQ(test::read_png(render::png(code, 0)).width, 29);
 }

@@ -8,6 +8,8 @@
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <nlohmann/json.hpp>
@@ -28,16 +30,26 @@ Outcome<void> report(const Proposal& proposal)
     return report_done(json_line(proposal.to_json()));
 }
 
-void warn_about(const proposals::Listing& listing)
+// What others could have changed isn't read, though nothing else may be wrong with it, as after restoring a backup.
+void warn_about_permissions(const proposals::Listing& listing, const Home& home)
+{
+    const auto closed = std::ranges::count(listing.skipped, true, &proposals::Skipped::is_closed);
+    if (closed > 0)
+        notice(fmt::format("warning: {} entries have the wrong permissions; `chmod -R u+rwX,go= '{}'` mends them\n",
+                           closed, (home.directory() / "proposals").string()));
+}
+
+void warn_about(const proposals::Listing& listing, const Home& home)
 {
     constexpr std::size_t max_named = 20;
     const auto& skipped = listing.skipped;
     for (std::size_t i = 0; i < std::min(skipped.size(), max_named); ++i)
         notice(fmt::format("warning: skipped unreadable inbox entry {}: {}\n", base::quote(skipped[i].name),
                            base::neutralize(skipped[i].reason)));
-    if (!skipped.empty())
+    if (const auto malformed = std::ranges::count(skipped, false, &proposals::Skipped::is_closed); malformed > 0)
         notice(fmt::format("warning: {} unreadable entries; `proposals archive --malformed` moves them aside\n",
-                           skipped.size()));
+                           malformed));
+    warn_about_permissions(listing, home);
     if (listing.omitted > 0)
         notice(fmt::format("warning: {} older proposals not shown; `proposals archive --finished` or `proposals "
                            "archive <id>` makes room\n",
@@ -89,7 +101,7 @@ Outcome<void> run(const Propose& propose, const Home& home)
 Outcome<void> run(const ProposalCmd::List&, const Home& home)
 {
     const auto listing = TRY(Store(home).list_report());
-    warn_about(listing);
+    warn_about(listing, home);
     std::vector<std::string> items;
     for (const auto& proposal : listing.proposals)
         items.push_back(proposal.to_json());
@@ -116,8 +128,10 @@ Outcome<void> run(const ProposalCmd::Archive& archive, const Home& home)
     }
     if (archive.finished)
         archived = TRY(store.archive_finished());
-    if (archive.malformed)
+    if (archive.malformed) {
         quarantined = TRY(store.quarantine_malformed());
+        warn_about_permissions(TRY(store.list_report()), home);
+    }
     const base::json::Value result = {{"archived", archived}, {"quarantined", quarantined}};
     return report_done(json_line(result.dump()));
 }

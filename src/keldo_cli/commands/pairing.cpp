@@ -23,6 +23,7 @@ using console::notice;
 using home::short_fingerprint;
 using keldo_wire::handshake::PairingInvite;
 using keldo_wire::handshake::SasCheck;
+using keldo_wire::identity::PeerIdentity;
 
 class StdinPrompt final : public coordinator::SasPrompt
 {
@@ -54,20 +55,32 @@ public:
         return {};
     }
 
+    void found(const PeerIdentity& phone) override { phone_ = phone; }
+
     bool matched() const { return matched_; }
+    const std::optional<PeerIdentity>& phone() const { return phone_; }
 
 private:
+    std::optional<PeerIdentity> phone_;
     bool answered_ = false;
     bool matched_ = false;
 };
 
-// What to do at both ends when the phone has gone in the middle.
-void advise_after(const Error& failure, bool words_matched)
+// What to do at both ends when the phone has gone in the middle. A pairing from before is named by the phone that
+// answered, or by the name that was to be given anew.
+void advise_after(const Error& failure, const StdinPrompt& prompt, const home::PeerBook& book,
+                  const std::optional<std::string>& name)
 {
-    if (words_matched)
+    const auto earlier = std::ranges::find_if(book.peers(), [&](const home::Peer& peer) {
+        return prompt.phone() ? peer.identity == *prompt.phone() : peer.name == name;
+    });
+    const bool is_known = earlier != book.peers().end();
+    if (is_known)
+        notice(fmt::format("The earlier pairing with {} still holds.\n", text::neutralize_label(earlier->name)));
+    if (prompt.matched() && !is_known)
         notice("This computer has not paired with Keldo. If Keldo lists this computer, remove it there; then run "
                "`keldo-cli pair` again.\n");
-    else if (failure.as<error::PeerHungUp>() != nullptr)
+    else if (!prompt.matched() && failure.as<error::PeerHungUp>() != nullptr)
         notice("Keldo must have scanned the code before you press Enter: run `keldo-cli pair` again for a new "
                "one.\n");
 }
@@ -113,7 +126,7 @@ Outcome<void> run(const Pair& pair, const Home& home)
     StdinPrompt prompt;
     const auto phone = coordinator::pair(key, invite, *link, prompt, entropy);
     if (!phone) {
-        advise_after(phone.error(), prompt.matched());
+        advise_after(phone.error(), prompt, book, pair.name);
         return std::unexpected(Failure(phone.error()));
     }
     auto [peer, named] = TRY(pin(home, key, *phone, pair.name));

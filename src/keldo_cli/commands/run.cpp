@@ -3,6 +3,9 @@
 #include "keldo_cli/console.h"
 #include "keldo_cli/text.h"
 
+#include <cerrno>
+
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -10,17 +13,6 @@ namespace keldo_cli::commands
 {
 namespace
 {
-
-// A link stays a link to its file, even if that isn't there yet.
-Path target_of(const Path& path)
-{
-    std::error_code missing;
-    auto target = std::filesystem::canonical(path, missing);
-    if (!missing)
-        return target;
-    target = std::filesystem::read_symlink(path, missing);
-    return missing ? path : path.parent_path() / target;
-}
 
 // A file that is replaced stays as private as it was.
 unsigned mode_for(const Path& path)
@@ -36,6 +28,20 @@ Failure writing(const Path& path, Failure cause)
     return std::move(cause).in(fmt::format("writing {}", path.string()));
 }
 
+// A link stays a link to its file, even if that isn't there yet. Opening it lets the system decide whether to follow
+// it: in a folder for everybody, somebody else's link may lead to a file of this user's.
+Outcome<Path> target_of(const Path& path)
+{
+    std::error_code error;
+    if (!std::filesystem::is_symlink(path, error))
+        return path;
+    const base::Descriptor opened(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+    if (opened.number() < 0 && errno == EACCES)
+        return std::unexpected(writing(path, error::Io::last()));
+    auto target = std::filesystem::canonical(path, error);
+    return error ? path.parent_path() / std::filesystem::read_symlink(path, error) : target;
+}
+
 } // namespace
 
 Outcome<void> check_out(const Path& path, files::Existing existing)
@@ -44,7 +50,7 @@ Outcome<void> check_out(const Path& path, files::Existing existing)
     const auto status = std::filesystem::symlink_status(path, missing);
     if (existing == files::Existing::Keep && std::filesystem::exists(status))
         return refuse(fmt::format("{} exists already (choose another --out)", path.string()));
-    const auto target = target_of(path);
+    const auto target = TRY(target_of(path));
     const bool replaces = std::filesystem::exists(target, missing);
     if (!target.has_filename() || (replaces && !std::filesystem::is_regular_file(target, missing)))
         return refuse(fmt::format("{} is not a regular file (choose another --out)", path.string()));
@@ -56,7 +62,7 @@ Outcome<void> check_out(const Path& path, files::Existing existing)
 
 Outcome<void> save_out(const Path& path, base::ByteView content, files::Existing existing)
 {
-    const auto target = existing == files::Existing::Replace ? target_of(path) : path;
+    const auto target = existing == files::Existing::Replace ? TRY(target_of(path)) : path;
     const auto saved = files::write(target, content, existing, mode_for(target));
     if (!saved)
         return std::unexpected(writing(path, saved.error().io));

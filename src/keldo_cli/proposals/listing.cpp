@@ -152,7 +152,7 @@ Outcome<Listing> Store::list_all() const
     for (const auto& name : names) {
         const auto outcome = see(name);
         if (!outcome && root_.has(name).value_or(true)) // else it was archived just now
-            listing.skipped.push_back({name, outcome.error().line()});
+            listing.skipped.push_back({name, outcome.error().line(), outcome.error().system_error() == EACCES});
     }
     if (changed || !known.empty())
         write_cache(root_, seen);

@@ -53,6 +53,7 @@ struct Exchange {
 struct Skipped {
     std::string name; // any bytes
     std::string reason;
+    bool is_closed = false; // for its permissions alone, which can be mended
 };
 
 struct Listing {
