@@ -168,6 +168,16 @@ TEST(Browser, IsToldOfTheHostAndForgetsIt)
         EXPECT_THAT(files_in(folder.path()), testing::IsEmpty());
     }
 
+    const auto installed = folder / ".local/bin/keldo-cli";
+    std::filesystem::create_directories(installed.parent_path());
+    test::fill(installed, "#!/bin/sh\n", 0700);
+    const auto said = install({"org.keldo", letters}, {{"HOME", folder.path()}, {"PATH", "/usr/bin:/bin"}}).out;
+    EXPECT_EQ(said, letters + " can connect to org.keldo: that starts " + installed.string() +
+                        " with the configuration in " + folder.path().string() +
+                        "/Library/Application Support/keldo-cli.\n");
+    EXPECT_EQ(install({"--remove", "org.keldo"}, home).status, 0);
+    std::filesystem::remove(installed);
+
     const auto foreign = folder / ".mozilla/native-messaging-hosts/org.other.json";
     test::fill(foreign, R"({"path": "/usr/bin/other"})");
     const std::vector<std::string> refused[] = {
