@@ -120,6 +120,7 @@ private:
 TEST(Browser, ReachesThePhoneThroughTheInstalledHost)
 {
     test::Desk desk;
+    desk.restart_phone({"--account", "ethereum", "--address-only"});
     const auto installed = install({"org.keldo.test", extension_id(), desk.home()}, user(desk / "user"));
     ASSERT_EQ(installed.status, 0) << installed.err;
     Chromium page(desk);
@@ -132,9 +133,7 @@ TEST(Browser, ReachesThePhoneThroughTheInstalledHost)
     EXPECT_EQ(page.ask("pairConfirm", {{"words", words}}), Value({{"confirmed", true}}));
     EXPECT_EQ(page.receive()["result"]["stage"], "paired");
 
-    const auto token = page.ask("prepare", test::asked("Ethereum payment").params)["token"];
-    const auto signature = page.ask("bleSign", {{"token", token}, {"peer", "phone"}});
-    EXPECT_EQ(signature["signature"]["signatureHex"].get<std::string>().size(), 128U) << signature;
+    test::converse(page, "extensions.md");
 }
 
 TEST(Browser, IsToldOfTheHostAndForgetsIt)

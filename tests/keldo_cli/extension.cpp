@@ -4,6 +4,7 @@
 #include "tests/support.h"
 
 #include <iterator>
+#include <map>
 #include <sstream>
 
 #include <gtest/gtest.h>
@@ -24,6 +25,71 @@ Value Extension::ask(std::string_view method, const Value& params)
     const auto answer = receive();
     EXPECT_EQ(answer["id"], id);
     return answer["ok"] ? answer["result"] : answer["error"]["message"];
+}
+
+Value Extension::answer_to(const Value& message)
+{
+    post(message);
+    return receive();
+}
+
+namespace
+{
+
+constexpr std::string_view any = "…";
+
+void remember(const Value& answer, std::map<std::string, Value>& known)
+{
+    for (const auto& [name, value] : answer.items()) {
+        known[name] = value;
+        if (value.is_object())
+            remember(value, known);
+    }
+}
+
+void fill_in(Value& question, const std::map<std::string, Value>& known)
+{
+    for (const auto& [name, value] : question.items()) {
+        if (value == any)
+            value = known.at(name);
+        if (value.is_object())
+            fill_in(value, known);
+    }
+}
+
+// An answer with "…" in all places where that was expected.
+Value cut(Value answer, const Value& expected)
+{
+    if (expected == any)
+        return expected;
+    for (const auto& [name, value] : answer.items())
+        if (answer.is_object() && expected.is_object() && expected.contains(name))
+            value = cut(value, expected[name]);
+    return answer;
+}
+
+} // namespace
+
+void converse(Extension& extension, std::string_view page)
+{
+    constexpr std::string_view question = "→ ", answer = "← ";
+    std::istringstream lines(test::data("../../../docs/" + std::string(page)));
+    std::map<std::string, Value> known;
+    Value answered;
+    int count = 0;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with(question)) {
+            auto message = Value::parse(line.substr(question.size()));
+            fill_in(message, known);
+            answered = extension.answer_to(message);
+            remember(answered, known);
+        } else if (line.starts_with(answer)) {
+            const auto expected = Value::parse(line.substr(answer.size()));
+            EXPECT_EQ(cut(answered, expected), expected);
+            ++count;
+        }
+    }
+    EXPECT_GT(count, 0);
 }
 
 std::string framed(std::string_view text)

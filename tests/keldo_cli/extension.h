@@ -29,6 +29,9 @@ public:
     // Sends a request and returns its id.
     std::string send(std::string_view method, const Value& params = Value::object());
 
+    // The answer to a whole message.
+    Value answer_to(const Value& message);
+
     // The result, or the reason why there is none.
     Value ask(std::string_view method, const Value& params = Value::object());
 
@@ -37,6 +40,10 @@ private:
 
     int sent_ = 0;
 };
+
+// Holds the conversation that stands in a page of docs/. "…" is any value: in a question, the last one that came under
+// the same name.
+void converse(Extension& extension, std::string_view page);
 
 std::string framed(std::string_view text);
 
