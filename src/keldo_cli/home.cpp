@@ -164,7 +164,8 @@ Home::Home(Path directory) : folder_(std::move(directory), rules) {}
 
 Result<Path> default_dir()
 {
-    if (const char* const chosen = std::getenv("KELDO_CLI_HOME"))
+    const char* const chosen = std::getenv("KELDO_CLI_HOME");
+    if (chosen != nullptr && *chosen != '\0')
         return chosen;
     const char* const user = std::getenv("HOME");
     if (user == nullptr || *user == '\0')

@@ -27,6 +27,8 @@ void occupy_standard_streams()
 
 Outcome<void> run(const Cli& cli)
 {
+    if (cli.home && cli.home->empty())
+        return refuse("--home names no directory");
     const Home home(cli.home ? *cli.home : TRY(home::default_dir()));
     return std::visit([&](const auto& command) { return commands::run(command, home); }, cli.command);
 }

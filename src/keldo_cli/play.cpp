@@ -163,8 +163,11 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
         console::notice("--png-dir ignored with --text: no pictures are written\n");
     else if (show.png_dir)
         TRY(prepare_folder(*show.png_dir));
-    if (!limit && ::isatty(STDOUT_FILENO) == 1)
-        console::notice("Scan this with Keldo until it has all parts, then press Ctrl-C here.\n");
+    // Above the code it may scroll away.
+    const bool advises = !limit && ::isatty(STDOUT_FILENO) == 1;
+    constexpr std::string_view advice = "Scan this with Keldo until it has all parts, then press Ctrl-C here.\n";
+    if (advises)
+        console::notice(advice);
 
     std::size_t lines_drawn = 0;
     for (std::uint64_t frame = 0; !limit || frame < *limit; ++frame) {
@@ -185,8 +188,8 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
         const auto lines = render::half_blocks(*code, !show.no_color);
         if (limit != 1 && frame == 0)
             advise_on_window(code->size + 8, lines.size() + 1);
-        TRY(print(drawing(lines, status_of(*code, part), lines_drawn)));
-        lines_drawn = lines.size() + 1;
+        TRY(print(drawing(lines, status_of(*code, part), lines_drawn).append(advises ? advice : "")));
+        lines_drawn = lines.size() + (advises ? 2 : 1);
         if (limit == 1)
             advise_on_window(code->size + 8, lines_drawn);
     }

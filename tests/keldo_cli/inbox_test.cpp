@@ -77,8 +77,11 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_EQ(status(proposal), "pending");
 
     desk.restart_phone({"--refuse", "1", "no"});
-    EXPECT_THAT(sign(proposal, desk.link).err, HasSubstr("Keldo refused (code 1): \"no\""));
+    constexpr std::string_view uncertain = "Look at the chain before you propose it again.\n";
+    EXPECT_THAT(sign(proposal, desk.link).err,
+                AllOf(HasSubstr(uncertain), HasSubstr("Keldo refused (code 1): \"no\"")));
     EXPECT_EQ(status(proposal), "uncertain");
+    EXPECT_THAT(sign(proposal, desk.link).err, AllOf(HasSubstr(uncertain), HasSubstr("is no longer pending")));
 }
 
 // An agent that hears of a failure alone would propose it again.

@@ -86,7 +86,7 @@ TEST(Pairing, LeavesNothingBehindWhenItFails)
     } cases[] = {
         {{"--vanish", "m1"}, false, "before M2 (rate limited, or not expecting this coordinator)", scan_first},
         {{"--vanish", "m3"}, false, "before M4 (it could not authenticate this coordinator)"},
-        {{"--wrong-tag"}, false, "key confirmation failed"},
+        {{"--wrong-tag"}, false, "key confirmation failed", "What answered didn't prove that it had scanned this code"},
         {{"--hang", "m1"}, false, "no reaction within 1 s", {}, {"--timeout", "1"}},
         {{"--no-close"}, true, "session ended without an authenticated close", remove_there},
         {{"--more-data"}, true, "Keldo sent more data where its close was expected"},

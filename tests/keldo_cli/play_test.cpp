@@ -183,7 +183,8 @@ TEST(Play, EndsBetweenFramesWhenInterrupted)
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     ::close(terminal);
     EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGINT);
-    EXPECT_TRUE(output.ends_with("\x1b[0m\r\nQR version 27  part 1-2\r\n")) << output.substr(output.size() - 60);
+    EXPECT_THAT(output, testing::EndsWith("\x1b[0m\r\nQR version 27  part 1-2\r\nScan this with Keldo until it has all "
+                                          "parts, then press Ctrl-C here.\r\n"));
     EXPECT_EQ(output.find("QR version"), output.rfind("QR version"));
 }
 

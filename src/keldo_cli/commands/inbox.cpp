@@ -56,6 +56,14 @@ void warn_about(const proposals::Listing& listing, const Home& home)
                            listing.omitted));
 }
 
+// Nobody can tell from here whether the phone signed.
+void warn_if_uncertain(const Store& store, const std::string& id)
+{
+    if (const auto proposal = store.show(id); proposal && proposal->status == proposals::Status::Uncertain)
+        notice("This proposal is \"uncertain\": Keldo had it, and no signature came back. Look at the chain before you "
+               "propose it again.\n");
+}
+
 // The way to a paired phone. The link is there, and the phone has proved who it is, before the proposal is given up to
 // it.
 class PhoneRoad
@@ -143,12 +151,17 @@ Outcome<void> run(const ProposalCmd::Sign& sign, const Home& home)
         .prepare = [&](const payload::Request&) { return phone.prepare(); },
         .send = [&](const payload::Request& request) { return phone.send(request); },
     };
-    const auto answered = TRY(Store(home).sign_with(sign.id, sign.expected_sha256, road));
-    const auto reported = report(answered.proposal);
-    if (!answered.unrecorded)
+    const Store store(home);
+    const auto answered = store.sign_with(sign.id, sign.expected_sha256, road);
+    if (!answered) {
+        warn_if_uncertain(store, sign.id);
+        return std::unexpected(answered.error());
+    }
+    const auto reported = report(answered->proposal);
+    if (!answered->unrecorded)
         return reported;
     return std::unexpected(
-        Failure(*answered.unrecorded).in("Keldo signed, but the answer could not be recorded; keep what is printed"));
+        Failure(*answered->unrecorded).in("Keldo signed, but the answer could not be recorded; keep what is printed"));
 }
 
 } // namespace keldo_cli::commands

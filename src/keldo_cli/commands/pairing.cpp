@@ -30,6 +30,7 @@ class StdinPrompt final : public coordinator::SasPrompt
 public:
     Result<std::optional<std::string>> ask(std::size_t first, std::size_t second) override
     {
+        asked_ = true;
         notice(fmt::format("\nKeldo now shows six numbered words.\n"
                            "Type words {} and {}, separated by a space. One try: a wrong word\n"
                            "cancels pairing. If Keldo shows no words, press Ctrl-D to cancel.\n",
@@ -57,11 +58,13 @@ public:
 
     void found(const PeerIdentity& phone) override { phone_ = phone; }
 
+    bool asked() const { return asked_; }
     bool matched() const { return matched_; }
     const std::optional<PeerIdentity>& phone() const { return phone_; }
 
 private:
     std::optional<PeerIdentity> phone_;
+    bool asked_ = false;
     bool answered_ = false;
     bool matched_ = false;
 };
@@ -83,6 +86,9 @@ void advise_after(const Error& failure, const StdinPrompt& prompt, const home::P
     else if (!prompt.matched() && failure.as<error::PeerHungUp>() != nullptr)
         notice("Keldo must have scanned the code before you press Enter: run `keldo-cli pair` again for a new "
                "one.\n");
+    else if (!prompt.asked() && failure.as<error::Wire>() != nullptr)
+        notice("What answered didn't prove that it had scanned this code. Run `keldo-cli pair` again, and let your "
+               "Keldo scan the new one.\n");
 }
 
 // It may be the same phone that is paired again, which only the person knows before it has answered.

@@ -42,9 +42,8 @@ std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<
 {
     if (fragments == 1)
         return 1;
-    // A file or another program misses no part, so it has the message after one pass.
-    if (!cycles && as_text && ::isatty(STDOUT_FILENO) == 0)
-        return fragments;
+    if (!cycles && as_text)
+        return fragments; // no reader of text misses a part
     if (!cycles)
         return std::nullopt;
     return fragments * std::clamp<std::uint64_t>(*cycles, 1, std::uint64_t{1} << 32);
