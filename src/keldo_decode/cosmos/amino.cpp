@@ -203,7 +203,14 @@ Result<Content> content(const Field& field, const Value* value)
         return read_height(value, field.name);
     case Show::ContractCall:
         return Content{value != nullptr ? value->dump() : "", true, false};
-    default:
+    case Show::Plain:
+    case Show::IfSet:
+    case Show::Front:
+    case Show::Time:
+    case Show::BankEntries:
+    case Show::Hidden:
+    case Show::Messages:
+    case Show::Extensions:
         break;
     }
     const bool may_be_absent = field.show == Show::IfSet;
@@ -275,36 +282,62 @@ void show_rest(const Table& table, const Value& object, std::string_view prefix,
     }
 }
 
-// Several kinds of messages go by one name. The keys tell them apart, and must leave no doubt.
-Result<const MessageType*> find_type(std::string_view name, const Value& value)
+// Payments and stakes have had several forms. The keys tell them apart and must leave no doubt: one that only another
+// form has would be read by some and not by others.
+Result<const MessageType*> find_form(std::string_view name, std::string_view title, const Value& value)
 {
-    std::vector<const MessageType*> named;
+    constexpr std::string_view quantities[] = {"amount", "value", "shares_amount"}; // of a stake
+    const bool is_payment = title == "Send";
+    std::vector<const MessageType*> forms;
     for (const auto& type : message_types()) {
-        if (type.has_amino_name(name))
-            named.push_back(&type);
+        if (type.title == title)
+            forms.push_back(&type);
     }
-    if (named.size() > 1)
-        std::erase_if(named, [&](const MessageType* type) {
-            return !std::ranges::all_of(type->table.fields,
-                                        [&](const Field& field) { return value.contains(field.name); });
+    const auto has_keys_of = [&, all = forms](const MessageType& form, bool are_quantities) {
+        return std::ranges::all_of(all, [&](const MessageType* other) {
+            return std::ranges::all_of(other->table.fields, [&](const Field& field) {
+                const bool is_quantity = !is_payment && std::ranges::count(quantities, field.name) > 0;
+                return is_quantity != are_quantities || value.contains(field.name) == has(form.table, field.name);
+            });
         });
-    if (named.size() > 1)
+    };
+
+    std::erase_if(forms, [&](const MessageType* form) { return !has_keys_of(*form, false); });
+    if (forms.empty())
         return malformed("incomplete or colliding historical message shapes");
-    return named.empty() ? nullptr : named.front();
+    std::erase_if(forms, [&](const MessageType* form) { return !form->has_amino_name(name); });
+    if (forms.empty())
+        return malformed(is_payment ? "bank shape does not match historical message type"
+                                    : "staking addresses do not match historical message type");
+    std::erase_if(forms, [&](const MessageType* form) { return !has_keys_of(*form, true); });
+    if (forms.empty())
+        return malformed(std::ranges::count_if(quantities, [&](auto key) { return value.contains(key); }) > 1
+                             ? "colliding aliases: amount / value / shares_amount"
+                             : "unexpected staking quantity");
+    return forms.front();
 }
 
-// A key that only another kind of the same message has would be read by some and not by others.
-Result<void> check_shape(const MessageType& chosen, const Value& value)
+// What a message of its type always has. A message that runs none is refused elsewhere.
+bool is_needed(const Field& field)
 {
-    for (const auto& type : message_types()) {
-        if (type.title != chosen.title)
-            continue;
-        for (const auto& field : type.table.fields) {
-            if (value.contains(field.name) && !has(chosen.table, field.name))
-                return malformed("incomplete or colliding historical message shapes");
-        }
-    }
-    return {};
+    return field.show != Show::IfSet && field.show != Show::Height && field.show != Show::Messages;
+}
+
+// Nothing for a message of which a part is missing: another chain may have it under another key.
+Result<const MessageType*> find_type(std::string_view name, const Value& value)
+{
+    const auto types = message_types();
+    const auto type = std::ranges::find_if(types, [&](const MessageType& each) { return each.has_amino_name(name); });
+    if (type == types.end())
+        return nullptr;
+    const auto is_older_form = [&](const MessageType& each) {
+        return each.title == type->title && each.type_url.empty();
+    };
+    if (std::ranges::any_of(types, is_older_form))
+        return find_form(name, type->title, value);
+    const bool is_whole = std::ranges::all_of(
+        type->table.fields, [&](const Field& field) { return !is_needed(field) || value.contains(field.name); });
+    return is_whole ? &*type : nullptr;
 }
 
 Result<void> show_message(const Value& message, std::string_view prefix, int depth, Rows& rows)
@@ -322,7 +355,6 @@ Result<void> show_message(const Value& message, std::string_view prefix, int dep
         rows.unknown(join(prefix, "Value"), value->dump(), Completeness::Undecoded);
         return {};
     }
-    TRY(check_shape(*type, *value));
     if (depth >= deepest_exec && type->table.fields.back().show == Show::Messages)
         return unsupported("authz MsgExec nested too deep");
     rows.push(join(prefix, "Type"), type->title);

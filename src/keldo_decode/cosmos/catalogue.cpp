@@ -130,6 +130,15 @@ constexpr MessageType types[] = {
     {"Wasm execute", "/cosmwasm.wasm.v1.MsgExecuteContract", {"wasm/MsgExecuteContract"}, {execute_contract}},
 };
 
+// Every other way to show a field says its first entry alone.
+constexpr bool shows_all(const Field& field)
+{
+    return !field.is_list || field.show == Show::Coins || field.show == Show::Messages;
+}
+static_assert(std::ranges::all_of(types, [](const MessageType& type) {
+    return std::ranges::all_of(type.table.fields, shows_all);
+}));
+
 } // namespace
 
 constexpr Table any{any_fields};

@@ -107,9 +107,17 @@ Content content(const Field& field, const Record& record)
         return {base::is_utf8(base::text_of(bytes)) ? std::string(base::text_of(bytes)) : base::prefixed_hex(bytes),
                 true, false};
     }
-    default:
-        return {as_text(field, record), is_set || field.show != Show::IfSet};
+    case Show::Plain:
+    case Show::IfSet:
+    case Show::Front:
+    case Show::Shares:
+    case Show::BankEntries:
+    case Show::Hidden:
+    case Show::Messages:
+    case Show::Extensions:
+        break;
     }
+    return {as_text(field, record), is_set || field.show != Show::IfSet};
 }
 
 Result<void> show_message(const Record& message, std::string_view prefix, int depth, Rows& rows);

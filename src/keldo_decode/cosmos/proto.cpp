@@ -1,5 +1,6 @@
 #include "keldo_decode/cosmos/proto.h"
 
+#include "base/result.h"
 #include "base/text.h"
 
 #include <algorithm>

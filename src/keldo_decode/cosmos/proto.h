@@ -1,11 +1,9 @@
 #pragma once
 
 #include "base/bytes.h"
-#include "base/result.h"
 
 #include <cstdint>
 #include <expected>
-#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>

@@ -1,5 +1,5 @@
 // Writes cosmos.json: documents as the Cosmos SDK for JavaScript makes them, each with the digest that is signed. Run it
-// in a folder outside of this tree where `npm install @cosmjs/stargate@0.39 cosmjs-types@0.11` has been done:
+// in a folder outside of this tree where `npm install @cosmjs/stargate@0.39 cosmjs-types@0.11 secretjs@1.22` has been done:
 //     node make_cosmos.mjs > cosmos.json
 import { makeSignDoc as makeAminoDoc, serializeSignDoc } from '@cosmjs/amino';
 import { sha256 } from '@cosmjs/crypto';
@@ -12,6 +12,7 @@ import { MsgVote } from 'cosmjs-types/cosmos/gov/v1/tx';
 import { SignMode } from 'cosmjs-types/cosmos/tx/signing/v1beta1/signing';
 import { AuthInfo, TxBody } from 'cosmjs-types/cosmos/tx/v1beta1/tx';
 import { MsgExecuteContract } from 'cosmjs-types/cosmwasm/wasm/v1/tx';
+import { MsgExecuteContract as SecretCall } from 'secretjs';
 
 const hex = text => Uint8Array.from(Buffer.from(text, 'hex'));
 const KEY = hex('0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798');
@@ -67,6 +68,10 @@ const amino = (messages, memo = '', more = {}) => request('amino')(serializeSign
 const toAmino = (typeUrl, value) => converters.toAmino({ typeUrl, value });
 const aminoSend = toAmino('/cosmos.bank.v1beta1.MsgSend', send);
 const aminoExec = msgs => ({ type: 'cosmos-sdk/MsgExec', value: { grantee: ALICE, msgs } });
+const secretCall = new SecretCall({ sender: ALICE, contract_address: BOB, code_hash: '00', msg: { swap: {} }, sent_funds: [{ denom: 'uscrt', amount: '1000000' }] });
+const { amount: _, ...unpaid } = aminoSend.value;
+const oldParties = { delegator_addr: ALICE, validator_addr: VALIDATOR };
+const parties = { delegator_address: ALICE, validator_address: VALIDATOR };
 const text = string => request('amino')(toUtf8(string));
 
 console.log(JSON.stringify({
@@ -122,6 +127,12 @@ console.log(JSON.stringify({
     amino_mixed_forms: amino([{ type: 'cosmos-sdk/MsgSend', value: { ...aminoSend.value, inputs: [] } }]),
     amino_older_form_of_newer_name: amino([{ type: 'cosmos-sdk/MsgSend', value: { inputs: [], outputs: [] } }]),
     amino_contract: amino([{ type: 'wasm/MsgExecuteContract', value: { sender: ALICE, contract: BOB, msg: { swap: {} }, funds: [] } }]),
+    amino_contract_of_secret: amino([await secretCall.toAmino({ encrypt: async () => Uint8Array.of(1, 2, 3) })]),
+    amino_vote_without_option: amino([{ type: 'cosmos-sdk/MsgVote', value: { proposal_id: '5', voter: ALICE } }]),
+    amino_send_without_amount: amino([{ type: 'cosmos-sdk/MsgSend', value: unpaid }]),
+    amino_older_stake_in_newer_measure: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...oldParties, amount: atoms('10') } }]),
+    amino_stake_in_two_measures: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...parties, amount: atoms('10'), value: atoms('9') } }]),
+    amino_newer_stake_of_older_name: amino([{ type: 'cosmos-sdk/Undelegate', value: { ...parties, shares_amount: '10.5' } }]),
     amino_exec: amino([aminoExec([aminoExec([aminoExec([aminoSend])])])]),
     amino_exec_too_deep: amino([aminoExec([aminoExec([aminoExec([aminoExec([aminoSend])])])])]),
     amino_unknown_message: amino([{ type: 'cosmos-sdk/MsgDeposit', value: { proposal_id: '1' } }]),
