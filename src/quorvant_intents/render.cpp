@@ -2,7 +2,6 @@
 
 #include "base/decimal.h"
 #include "base/hex.h"
-#include "base/text.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_intents/text.h"
 #include "quorvant_intents/verify.h"
@@ -148,7 +147,7 @@ private:
         const auto meta = tokens::resolve(id, registry_);
         if (!meta) {
             const auto raw = fmt::format("{} (unresolved {})", base::decimal(amount.amount), charset_escaped(id));
-            return add(marked(Completeness::Partial, create_text_field(label, raw)));
+            return text(label, raw);
         }
         add(*create_amount_field(label, tokens::format_units(amount.amount, meta->decimals), meta->symbol));
         if (meta->provenance == Provenance::UnrecognizedSigner || meta->provenance == Provenance::Unsigned)

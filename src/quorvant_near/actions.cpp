@@ -23,12 +23,10 @@ using namespace primitives;
 using namespace quorvant::field_builders;
 using quorvant::Completeness;
 using quorvant::marked;
+using quorvant::Result;
 using quorvant_intents::charset_escaped;
 using quorvant_intents::charset_safe;
 using quorvant_intents::tokens::format_units;
-
-template<class T>
-using Checked = quorvant::Result<T>;
 
 struct ActionKind {
     std::string_view name;
@@ -48,7 +46,7 @@ constexpr ActionKind kinds[] = {
     {"Delete Account"},
     {"Delegate"},
     {"Deploy Global Contract", true, true},
-    {"Use Global Contract", false, true},
+    {"Use Global Contract", true, true},
     {"Deterministic State Init"},
     {"Transfer To Gas Key"},
     {"Withdraw From Gas Key"},
@@ -61,150 +59,151 @@ class Rows
 public:
     Rows(Fields& fields, std::string_view receiver_id) : fields_(fields), receiver_id_(receiver_id) {}
 
-    Checked<void> operator()(const CreateAccount&) { return {}; }
-    Checked<void> operator()(const DeployContract&) { return {}; }
-    Checked<void> operator()(const DeployGlobalContract&) { return {}; }
+    void operator()(const CreateAccount&) {}
+    void operator()(const DeployContract&) {}
+    void operator()(const DeployGlobalContract&) {}
 
-    Checked<void> operator()(const FunctionCall& call)
+    Result<void> operator()(const FunctionCall& call)
     {
         text("Method", charset_safe(call.method_name));
-        TRY(arguments(call));
+        auto [known, left] = TRY(read_args(call, receiver_id_));
+        if (known.empty() && !call.args.empty())
+            raw_arguments(call.args, left);
+        else
+            fields_.back().mark = left;
+        std::ranges::move(known, std::back_inserter(fields_));
         if (call.deposit != 0)
             near("Deposit", call.deposit);
         text("Gas", format_units(call.gas, 12) + " Tgas");
         return {};
     }
 
-    Checked<void> operator()(const Transfer& transfer) { return near("Amount", transfer.deposit); }
+    void operator()(const Transfer& transfer) { near("Amount", transfer.deposit); }
 
-    Checked<void> operator()(const Stake& stake)
+    void operator()(const Stake& stake)
     {
         near("Stake", stake.stake);
-        return text("Validator Public Key", stake.public_key.text());
+        text("Validator Public Key", stake.public_key.text());
     }
 
-    Checked<void> operator()(const AddKey& added)
+    void operator()(const AddKey& added)
     {
         text("Public Key", added.public_key.text());
-        return std::visit(*this, added.access_key.permission);
+        std::visit(*this, added.access_key.permission);
     }
 
-    Checked<void> operator()(const FullAccess&) { return text("Permission", "Full Access"); }
+    void operator()(const FullAccess&) { text("Permission", "Full Access"); }
 
-    Checked<void> operator()(const FunctionCallPermission& permission)
+    void operator()(const FunctionCallPermission& permission)
     {
         text("Permission", "Function Call");
-        return limits(permission);
+        limits(permission);
     }
 
-    Checked<void> operator()(const GasKeyFunctionCall& key)
+    void operator()(const GasKeyFunctionCall& key)
     {
         text("Permission", "Gas Key (Function Call)");
         gas_key(key.gas_key);
-        return limits(key.permission);
+        limits(key.permission);
     }
 
-    Checked<void> operator()(const GasKeyFullAccess& key)
+    void operator()(const GasKeyFullAccess& key)
     {
         text("Permission", "Gas Key (Full Access)");
-        return gas_key(key.gas_key);
+        gas_key(key.gas_key);
     }
 
-    Checked<void> operator()(const DeleteKey& deleted) { return text("Public Key", deleted.public_key.text()); }
+    void operator()(const DeleteKey& deleted) { text("Public Key", deleted.public_key.text()); }
 
-    Checked<void> operator()(const DeleteAccount& deleted)
-    {
-        return address("Beneficiary", deleted.beneficiary_id.text);
-    }
+    void operator()(const DeleteAccount& deleted) { address("Beneficiary", deleted.beneficiary_id.text); }
 
-    Checked<void> operator()(const base::Box<SignedDelegateAction>&)
+    Result<void> operator()(const base::Box<SignedDelegateAction>&)
     {
         return quorvant::refuse(quorvant::QuorvantError::Kind::ValidationError,
                                 "NEAR Delegate (meta-transaction) actions are not supported for signing display");
     }
 
-    Checked<void> operator()(const UseGlobalContract& use)
+    void operator()(const UseGlobalContract& use)
     {
         const auto* account = std::get_if<AccountId>(&use.contract_identifier);
-        return text("Contract",
-                    account != nullptr ? account->text : base::base58(std::get<0>(use.contract_identifier)));
+        text("Contract", account != nullptr ? account->text : base::base58(std::get<0>(use.contract_identifier)));
     }
 
-    Checked<void> operator()(const DeterministicStateInit& init)
+    void operator()(const DeterministicStateInit& init)
     {
         near("Deposit", init.deposit);
-        return add(marked(Completeness::Undecoded, create_text_field("State Init", "(not fully decoded)")));
+        add(marked(Completeness::Undecoded, create_text_field("State Init", "(not fully decoded)")));
     }
 
-    Checked<void> operator()(const TransferToGasKey& transfer)
+    void operator()(const TransferToGasKey& transfer)
     {
         near("Amount", transfer.deposit);
-        return text("Gas Key Public Key", transfer.public_key.text());
+        text("Gas Key Public Key", transfer.public_key.text());
     }
 
-    Checked<void> operator()(const WithdrawFromGasKey& withdrawal)
+    void operator()(const WithdrawFromGasKey& withdrawal)
     {
         near("Amount", withdrawal.amount);
-        return text("Gas Key Public Key", withdrawal.public_key.text());
+        text("Gas Key Public Key", withdrawal.public_key.text());
     }
 
 private:
-    Checked<void> arguments(const FunctionCall& call)
+    // Text that is made of digits alone would look like bytes.
+    void raw_arguments(base::ByteView args, Completeness left)
     {
-        auto known = TRY(decode_args(call, receiver_id_));
-        if (!known.empty()) {
-            std::ranges::move(known, std::back_inserter(fields_));
-            return {};
-        }
-        if (call.args.empty()) {
-            fields_.back().mark = completeness_of_unknown(call, receiver_id_); // of the method's row
-            return {};
-        }
-        const auto text = base::text_of(call.args);
-        const bool is_json =
-            base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace).has_value();
-        const auto readable = is_json ? std::optional(charset_escaped(text)) : std::nullopt;
-        return add(marked(completeness_of_unknown(call, receiver_id_), create_raw_data_field(call.args, readable)));
+        const auto text = base::text_of(args);
+        const auto json = base::json::parse(text, base::json::Numbers::Any, base::json::Repeats::Replace);
+        const auto readable = json && !json->is_number() ? std::optional(charset_escaped(text)) : std::nullopt;
+        add(marked(left, create_raw_data_field(args, readable)));
     }
 
-    void limits_of_methods(const std::vector<std::string>& names)
-    {
-        std::vector<std::string> safe;
-        std::ranges::transform(names, std::back_inserter(safe), charset_safe);
-        text("Allowed Methods", names.empty() ? "Any method" : fmt::format("{}", fmt::join(safe, "\n")));
-    }
-
-    Checked<void> limits(const FunctionCallPermission& permission)
+    void limits(const FunctionCallPermission& permission)
     {
         address("Contract", charset_safe(permission.receiver_id));
-        limits_of_methods(permission.method_names);
-        return permission.allowance ? near("Allowance", *permission.allowance) : text("Allowance", "Unlimited");
+        std::vector<std::string> methods;
+        std::ranges::transform(permission.method_names, std::back_inserter(methods), charset_safe);
+        if (methods.empty())
+            methods.emplace_back("Any method");
+        add(create_text_field("Allowed Methods", fmt::format("{}", fmt::join(methods, "\n")),
+                              fmt::format("{}", fmt::join(methods, ", "))));
+        if (permission.allowance)
+            near("Allowance", *permission.allowance);
+        else
+            text("Allowance", "Unlimited");
     }
 
-    Checked<void> gas_key(const GasKeyInfo& info)
+    void gas_key(const GasKeyInfo& info)
     {
         near("Gas Key Balance", info.balance);
-        return add(*create_number_field("Gas Key Nonces", std::to_string(info.num_nonces), ""));
+        add(*create_number_field("Gas Key Nonces", std::to_string(info.num_nonces), ""));
     }
 
-    Checked<void> near(std::string_view label, base::U128 amount)
+    void near(std::string_view label, base::U128 amount)
     {
-        return add(*create_amount_field(label, format_units(amount, 24), "NEAR"));
+        add(*create_amount_field(label, format_units(amount, 24), "NEAR"));
     }
-    Checked<void> text(std::string_view label, std::string_view value) { return add(create_text_field(label, value)); }
-    Checked<void> address(std::string_view label, std::string_view value)
-    {
-        return add(create_address_field(label, value));
-    }
-    Checked<void> add(quorvant::SignablePayloadField field)
-    {
-        fields_.push_back(std::move(field));
-        return {};
-    }
+    void text(std::string_view label, std::string_view value) { add(create_text_field(label, value)); }
+    void address(std::string_view label, std::string_view value) { add(create_address_field(label, value)); }
+    void add(quorvant::SignablePayloadField field) { fields_.push_back(std::move(field)); }
 
     Fields& fields_;
     std::string_view receiver_id_;
 };
+
+Result<Fields> known_args(const FunctionCall& call, std::string_view receiver_id)
+{
+    if (auto preset = presets::wrap::decode_args(receiver_id, call.method_name, call.args))
+        return Fields{*std::move(preset)};
+    return decode_known_method_args(receiver_id, call.method_name, call.args);
+}
+
+// The verifier may do anything with the signer's balance.
+Completeness completeness_of_unknown(const FunctionCall& call, std::string_view receiver_id)
+{
+    if (runs_intents(call, receiver_id) || presets::wrap::label(receiver_id, call.method_name, call.args))
+        return Completeness::Complete;
+    return quorvant_intents::is_verifier({std::string(receiver_id)}) ? Completeness::Undecoded : Completeness::Partial;
+}
 
 } // namespace
 
@@ -219,21 +218,16 @@ bool runs_intents(const FunctionCall& call, std::string_view receiver_id)
     return receiver_id == "intents.near" && call.method_name == "execute_intents";
 }
 
-quorvant::Result<Fields> decode_args(const FunctionCall& call, std::string_view receiver_id)
+Result<Arguments> read_args(const FunctionCall& call, std::string_view receiver_id)
 {
-    if (auto preset = presets::wrap::decode_args(receiver_id, call.method_name, call.args))
-        return Fields{*std::move(preset)};
-    return decode_known_method_args(receiver_id, call.method_name, call.args);
+    auto known = TRY(known_args(call, receiver_id));
+    const auto left = known.empty()       ? completeness_of_unknown(call, receiver_id)
+                      : call.deposit == 1 ? Completeness::Complete
+                                          : Completeness::Partial;
+    return Arguments{std::move(known), left};
 }
 
-Completeness completeness_of_unknown(const FunctionCall& call, std::string_view receiver_id)
-{
-    if (runs_intents(call, receiver_id) || presets::wrap::label(receiver_id, call.method_name, call.args))
-        return Completeness::Complete;
-    return quorvant_intents::is_verifier({std::string(receiver_id)}) ? Completeness::Undecoded : Completeness::Partial;
-}
-
-quorvant::Result<Fields> render_action(const Action& action, std::size_t action_count, std::string_view receiver_id)
+Result<Fields> render_action(const Action& action, std::size_t action_count, std::string_view receiver_id)
 {
     const auto& kind = kinds[action.index()];
     Fields fields;
@@ -242,8 +236,16 @@ quorvant::Result<Fields> render_action(const Action& action, std::size_t action_
         if (kind.is_raw)
             fields.back().mark = Completeness::Undecoded;
     }
-    TRY(std::visit(Rows(fields, receiver_id), action));
-    return fields;
+    return std::visit(
+        [&](const auto& content) -> Result<Fields> {
+            Rows rows(fields, receiver_id);
+            if constexpr (std::is_void_v<decltype(rows(content))>)
+                rows(content);
+            else
+                TRY(rows(content));
+            return std::move(fields);
+        },
+        action);
 }
 
 } // namespace quorvant_near::actions

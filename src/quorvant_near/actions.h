@@ -15,12 +15,13 @@ std::string kind_name(const primitives::Action& action);
 // Whether it calls the verifier with signed messages, which have rows of their own behind those of the call.
 bool runs_intents(const primitives::FunctionCall& call, std::string_view receiver_id);
 
-// What the arguments of a call say, if it is a known one.
-quorvant::Result<Fields> decode_args(const primitives::FunctionCall& call, std::string_view receiver_id);
+struct Arguments {
+    Fields known;                // their rows, if the call is one that moves tokens
+    quorvant::Completeness left; // how much is known of what else the call does
+};
 
-// How much is known of a call whose arguments have no rows of their own, or that has none. The verifier may do anything
-// with the signer's balance there.
-quorvant::Completeness completeness_of_unknown(const primitives::FunctionCall& call, std::string_view receiver_id);
+// Tokens are moved by calls with a deposit of one yoctoNEAR. With another one it is some other contract's call.
+quorvant::Result<Arguments> read_args(const primitives::FunctionCall& call, std::string_view receiver_id);
 
 // The rows of one of a transaction's actions.
 quorvant::Result<Fields> render_action(const primitives::Action& action, std::size_t action_count,

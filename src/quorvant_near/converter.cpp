@@ -166,7 +166,7 @@ NearQuorvantConverter::to_quorvant_payload(const NearTransaction& transaction,
     Conversion conversion(named.value_or(network), *this, options);
     auto payload = TRY(
         std::visit([&](const auto& content) { return std::move(conversion).convert(content); }, transaction.content));
-    return quorvant::ConversionResult{std::move(payload), {}};
+    return quorvant::ConversionResult{std::move(payload)};
 }
 
 } // namespace quorvant_near

@@ -50,8 +50,7 @@ constinit const json::Record FtWithdrawArgs::record{"FtWithdrawArgs", withdraw_f
 
 quorvant::Result<void> push_amount_and_notes(Fields& fields, const AccountId& token, const auto& args)
 {
-    // Nobody can tell how much that is.
-    fields.push_back(marked(Completeness::Partial, TRY(create_number_field("Amount", args.amount, "raw token units"))));
+    fields.push_back(TRY(create_number_field("Amount", args.amount, "raw token units")));
     const auto& memo = args.memo.value_or("");
     if (const auto address = withdrawal_address(token, args.receiver_id, memo, args.msg.has_value()))
         fields.push_back(create_text_field("Withdraw to", charset_escaped(*address)));

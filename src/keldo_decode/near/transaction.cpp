@@ -67,37 +67,36 @@ public:
     {
     }
 
-    Result<void> operator()(const CreateAccount&) { return title("Create account"); }
+    void operator()(const CreateAccount&) { title("Create account"); }
 
     Result<void> operator()(const FunctionCall& call)
     {
-        using namespace quorvant_near::actions;
-        const auto known = decode_args(call, receiver_id_);
-        if (!known)
-            return malformed(known.error().message());
+        const auto args = quorvant_near::actions::read_args(call, receiver_id_);
+        if (!args)
+            return malformed(args.error().message());
         title("Function call");
         row("Method", escaped(call.method_name));
         const auto text = base::text_of(call.args);
-        const auto arguments = base::is_utf8(text) ? escaped(text) : base::prefixed_hex(call.args);
-        const auto left = known->empty() ? completeness_of_unknown(call, receiver_id_) : Completeness::Complete;
-        show(left, "Arguments", arguments);
-        for (const auto& field : *known)
+        const bool is_readable = base::is_utf8(text) && !text.starts_with("0x"); // so that none looks like bytes
+        show(args->left, "Arguments", is_readable ? escaped(text) : base::prefixed_hex(call.args));
+        for (const auto& field : args->known)
             show(quorvant::completeness(field), field.common.label, field.common.fallback_text);
         row("Gas", std::to_string(call.gas));
-        return row("Deposit", near_amount(call.deposit));
+        row("Deposit", near_amount(call.deposit));
+        return {};
     }
 
-    Result<void> operator()(const Transfer& transfer)
+    void operator()(const Transfer& transfer)
     {
         title("Transfer");
-        return row("Amount", near_amount(transfer.deposit));
+        row("Amount", near_amount(transfer.deposit));
     }
 
-    Result<void> operator()(const Stake& stake)
+    void operator()(const Stake& stake)
     {
         title("Stake");
         row("Amount", near_amount(stake.stake));
-        return row("Validator key", stake.public_key.text());
+        row("Validator key", stake.public_key.text());
     }
 
     Result<void> operator()(const AddKey& added)
@@ -108,7 +107,11 @@ public:
         return std::visit(*this, added.access_key.permission);
     }
 
-    Result<void> operator()(const FullAccess&) { return row("Permission", "FULL ACCESS"); }
+    Result<void> operator()(const FullAccess&)
+    {
+        row("Permission", "FULL ACCESS");
+        return {};
+    }
 
     Result<void> operator()(const FunctionCallPermission& permission)
     {
@@ -119,7 +122,8 @@ public:
         row("Permission", "Function call");
         row("Allowance", permission.allowance ? near_amount(*permission.allowance) : "unlimited");
         row("Contract", escaped(permission.receiver_id));
-        return row("Methods", methods.empty() ? "any" : escaped(fmt::format("{}", fmt::join(methods, ", "))));
+        row("Methods", methods.empty() ? "any" : escaped(fmt::format("{}", fmt::join(methods, ", "))));
+        return {};
     }
 
     Result<void> operator()(const GasKeyFunctionCall& key)
@@ -134,22 +138,22 @@ public:
         return (*this)(FullAccess());
     }
 
-    Result<void> operator()(const DeleteKey& deleted)
+    void operator()(const DeleteKey& deleted)
     {
         title("Delete access key");
-        return row("Key", deleted.public_key.text());
+        row("Key", deleted.public_key.text());
     }
 
-    Result<void> operator()(const DeleteAccount& deleted)
+    void operator()(const DeleteAccount& deleted)
     {
         title("DELETE ACCOUNT");
-        return row("Beneficiary", deleted.beneficiary_id.text);
+        row("Beneficiary", deleted.beneficiary_id.text);
     }
 
 private:
-    Result<void> gas_key(const GasKeyInfo& info)
+    void gas_key(const GasKeyInfo& info)
     {
-        return row("Gas key", fmt::format("{} prepaid, {} nonces", near_amount(info.balance), info.num_nonces));
+        row("Gas key", fmt::format("{} prepaid, {} nonces", near_amount(info.balance), info.num_nonces));
     }
     void show(Completeness completeness, std::string_view label, std::string_view value)
     {
@@ -158,12 +162,8 @@ private:
         else
             rows_.unknown(join(prefix_, label), value, completeness);
     }
-    Result<void> title(std::string_view text) { return row("", text); }
-    Result<void> row(std::string_view label, std::string_view value)
-    {
-        rows_.push(join(prefix_, label), value);
-        return {};
-    }
+    void title(std::string_view text) { row("", text); }
+    void row(std::string_view label, std::string_view value) { rows_.push(join(prefix_, label), value); }
 
     std::string prefix_;
     std::string_view receiver_id_;
@@ -194,11 +194,14 @@ Result<void> show_actions(const Transaction& transaction, Review& review)
         ActionRows rows(i + 1, receiver, review.rows);
         TRY(std::visit(
             [&](const auto& action) -> Result<void> {
-                if constexpr (requires { rows(action); })
-                    return rows(action);
-                else
+                if constexpr (!requires { rows(action); })
                     return unsupported(
                         fmt::format("NEAR action {} in a transaction quorvant cannot render", actions[i].index()));
+                else if constexpr (std::is_void_v<decltype(rows(action))>)
+                    rows(action);
+                else
+                    TRY(rows(action));
+                return {};
             },
             actions[i]));
         const auto* call = std::get_if<FunctionCall>(&actions[i]);

@@ -11,7 +11,7 @@ import bs58 from 'bs58';
 
 const { computeIntentHash } = createRequire(import.meta.url)('@defuse-protocol/intents-sdk');
 const { signed } = JSON.parse(readFileSync(process.argv[2]));
-const { addKey, deployContract, fullAccessKey, functionCall, transfer } = actionCreators;
+const { addKey, deployContract, fullAccessKey, functionCall, functionCallAccessKey, transfer, useGlobalContract } = actionCreators;
 const hex = bytes => Buffer.from(bytes).toString('hex');
 const key = '8a88e3dd7409f195fd52db2d3cba5d72ca6709bf1d94121bf3748801b40f6f5c';
 const publicKey = PublicKey.fromString('ed25519:' + bs58.encode(Buffer.from(key, 'hex')));
@@ -54,7 +54,13 @@ const withdraw = { intent: 'ft_withdraw', token: 'eth.omft.near', receiver_id: '
 console.log(JSON.stringify({
     transfer: transaction(payTransfer),
     deployment: transaction(make('alice.near', [deployContract(new Uint8Array([0, 97]))])),
+    foreign_code: transaction(make('alice.near', [useGlobalContract({ AccountId: 'global.near' })])),
+    limited_key: transaction(make('alice.near', [addKey(publicKey, functionCallAccessKey('app.near', ['a', 'b'], NEAR))])),
     unknown_call: transaction(make('app.near', call('app.near', 'vote', { for: 'Bob' }))),
+    number_and_bytes: transaction(make('app.near', [...call('app.near', 'vote', new TextEncoder().encode('1234')), ...call('app.near', 'vote', new Uint8Array([0x12, 0x34]))])),
+    token_transfer: transaction(make('usdc.near', call('usdc.near', 'ft_transfer', { receiver_id: 'bob.near', amount: '250750000' }, 1n))),
+    token_transfer_with_money: transaction(make('usdc.near', call('usdc.near', 'ft_transfer', { receiver_id: 'bob.near', amount: '250750000' }, 50n * NEAR))),
+    token_transfer_without_deposit: transaction(make('usdc.near', call('usdc.near', 'ft_transfer', { receiver_id: 'bob.near', amount: '250750000' }))),
     other_key: transaction(make('bob.near', [transfer(NEAR)], ethereumKey)),
     truncated: transaction(payTransfer.subarray(0, -1)),
     signed_intents: transaction(make('intents.near', call('intents.near', 'execute_intents', { signed: [signed.erc191] }))),
@@ -62,7 +68,7 @@ console.log(JSON.stringify({
     token_for_exchange: transaction(make('usdc.near', call('usdc.near', 'ft_transfer_call', { receiver_id: 'exchange.near', amount: '5', msg: '{"swap_for":"eve.near"}' }, 1n))),
     verifier_call_without_arguments: transaction(make('intents.near', call('intents.near', 'disable_auth_by_predecessor_id', new Uint8Array(), 1n))),
     newer_transfer: transaction(newer(payTransfer, gasKeyNonce, '01')),
-    newer_call: transaction(newer(make('usdc.near', [...call('usdc.near', 'vo\nte', new TextEncoder().encode('1\nReceiver = bob.near')), ...call('usdc.near', 'x', new Uint8Array([255, 0]))]), plainNonce, '00')),
+    newer_call: transaction(newer(make('usdc.near', [...call('usdc.near', 'vo\nte', new TextEncoder().encode('1\nReceiver = bob.near')), ...call('usdc.near', 'x', new Uint8Array([255, 0])), ...call('usdc.near', 'x', new TextEncoder().encode('0xff00'))]), plainNonce, '00')),
     newer_bridge_transfer: transaction(newer(make('eth.omft.near', call('eth.omft.near', 'ft_transfer', { receiver_id: 'eth.omft.near', amount: '5', memo: withdraw.memo }, 1n)), plainNonce, '00')),
     newer_signed_intents: transaction(newer(make('intents.near', call('intents.near', 'execute_intents', { signed: [signed.erc191] })), plainNonce, '00')),
     newer_deployment: transaction(newer(make('alice.near', [deployContract(new Uint8Array([0, 97]))]), plainNonce, '00')),
@@ -71,6 +77,7 @@ console.log(JSON.stringify({
     newest_key: transaction(newestKey),
 
     swap_intent: await nep413([{ intent: 'token_diff', diff: { 'nep141:wrap.near': '-1000000000000000000000000', [USDC]: '4200000' } }], { signer_id: key, nonce: versionedNonce }),
+    unknown_token_intent: await nep413([send({ tokens: { 'nep141:unknown.near': '250750000' } })]),
     withdrawal_intent: await nep413([withdraw]),
     many_intents: await nep413([send({ msg: 'buy', min_gas: '1500000000000' }), { intent: 'auth_call', contract_id: 'app.near', msg: '', state_init: stateInit },
                                 { intent: 'add_public_key', public_key: ethereumKey.toString() }, { intent: 'set_auth_by_predecessor_id', enabled: false }]),
