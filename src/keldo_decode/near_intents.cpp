@@ -19,7 +19,6 @@ namespace
 using base::U128;
 using base::json::Value;
 using quorvant_intents::AccountId;
-using quorvant_intents::Form;
 using quorvant_intents::IntentKind;
 using quorvant_intents::Need;
 using quorvant_intents::PublicKey;

@@ -2,7 +2,6 @@
 
 #include "base/base64.h"
 #include "base/decimal.h"
-#include "base/text.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/bytes.h"
 #include "quorvant/chain_metadata.h"
 #include "quorvant/metadata_signing.h"
 #include "quorvant_intents/account.h"

@@ -1,6 +1,7 @@
 #include "quorvant_intents/tokens.h"
 
 #include "base/decimal.h"
+#include "quorvant_intents/token_id.h"
 
 #include <algorithm>
 #include <iterator>

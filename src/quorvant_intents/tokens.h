@@ -2,7 +2,6 @@
 
 #include "base/bytes.h"
 #include "quorvant/registry.h"
-#include "quorvant_intents/token_id.h"
 
 #include <cstdint>
 #include <map>

@@ -10,7 +10,6 @@
 using namespace keldo_decode;
 using base::json::Value;
 using quorvant_intents::Nep413Payload;
-using quorvant_intents::SettlementNetwork;
 
 namespace
 {

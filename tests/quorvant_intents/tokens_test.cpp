@@ -8,7 +8,6 @@
 using namespace quorvant_intents;
 using namespace quorvant_intents::token_signature;
 using quorvant::NearTokenMetadata;
-using tokens::Provenance;
 
 namespace
 {

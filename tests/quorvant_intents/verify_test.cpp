@@ -1,6 +1,4 @@
 #include "base/base58.h"
-#include "base/base64.h"
-#include "base/hash.h"
 #include "tests/quorvant_intents/vectors.h"
 
 #include <gtest/gtest.h>

@@ -4,7 +4,6 @@
 #include "quorvant/payload.h"
 
 #include <span>
-#include <string_view>
 
 namespace keldo_decode::near
 {

@@ -40,12 +40,6 @@ Result<std::vector<base::Bytes>> near_signatures(cbor::Value&& value)
 
 } // namespace
 
-std::size_t NearSignData::count() const
-{
-    const auto* const list = std::get_if<List>(this);
-    return list == nullptr ? 1 : list->size();
-}
-
 Result<NearSignRequest> NearSignRequest::from_cbor(base::ByteView body)
 {
     auto fields = TRY(Fields::read(body, keys(1, 5)));

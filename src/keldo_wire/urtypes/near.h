@@ -18,8 +18,6 @@ struct NearSignData : std::variant<base::Bytes, std::vector<base::Bytes>> {
     using Single = base::Bytes;
     using List = std::vector<base::Bytes>;
     using variant::variant;
-
-    std::size_t count() const;
 };
 
 // Asks the phone to sign NEAR transactions.
