@@ -147,7 +147,7 @@ Result<void> add_coin(const Value& value, Coins& coins)
 Result<std::string> read_coins(const Value* value, std::string_view name, bool is_list)
 {
     Coins coins;
-    if (value == nullptr || value->is_null())
+    if (value == nullptr || (is_list && value->is_null()))
         return coins.text();
     if (is_list ? !value->is_array() : !value->is_object())
         return malformed(fmt::format("{} is not a coin {}", name, is_list ? "array" : "object"));
@@ -229,6 +229,8 @@ Result<Content> content(const Field& field, const Value* value)
 
 // Objects and messages.
 
+constexpr std::string_view no_form = "incomplete or colliding historical message shapes";
+
 Result<void> show_message(const Value& message, std::string_view prefix, int depth, Rows& rows);
 
 // The several parties of an old kind of payment.
@@ -241,6 +243,8 @@ Result<void> show_parties(const Field& field, const Value* parties, std::string_
     for (std::size_t i = 0; i < parties->size(); ++i) {
         const auto& party = (*parties)[i];
         TRY(check_keys(party, {"address", "coins"}, "bank input/output"));
+        if (party.size() < 2)
+            return malformed(no_form);
         const auto label = join(prefix, fmt::format("{} {}", field.label, i + 1));
         rows.push(join(label, "Address"), TRY(read_text(find(party, "address"), "address")));
         rows.push(join(label, "Amount"), TRY(read_coins(find(party, "coins"), "coins", true)));
@@ -304,7 +308,7 @@ Result<const MessageType*> find_form(std::string_view name, std::string_view tit
 
     std::erase_if(forms, [&](const MessageType* form) { return !has_keys_of(*form, false); });
     if (forms.empty())
-        return malformed("incomplete or colliding historical message shapes");
+        return malformed(no_form);
     std::erase_if(forms, [&](const MessageType* form) { return !form->has_amino_name(name); });
     if (forms.empty())
         return malformed(is_payment ? "bank shape does not match historical message type"

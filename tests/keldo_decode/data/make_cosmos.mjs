@@ -131,6 +131,8 @@ console.log(JSON.stringify({
     amino_vote_without_option: amino([{ type: 'cosmos-sdk/MsgVote', value: { proposal_id: '5', voter: ALICE } }]),
     amino_send_without_amount: amino([{ type: 'cosmos-sdk/MsgSend', value: unpaid }]),
     amino_older_stake_in_newer_measure: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...oldParties, amount: atoms('10') } }]),
+    amino_stake_of_null: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...parties, amount: null } }]),
+    amino_payer_of_nothing: amino([{ type: 'cosmos-sdk/Send', value: { inputs: [{ address: ALICE }], outputs: [{ address: BOB, coins: [atoms('1')] }] } }]),
     amino_stake_in_two_measures: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...parties, amount: atoms('10'), value: atoms('9') } }]),
     amino_newer_stake_of_older_name: amino([{ type: 'cosmos-sdk/Undelegate', value: { ...parties, shares_amount: '10.5' } }]),
     amino_exec: amino([aminoExec([aminoExec([aminoExec([aminoSend])])])]),
