@@ -106,8 +106,12 @@ Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expec
         const auto part = base::trim(line);
         if (part.empty() || part.starts_with('#'))
             continue;
-        if (auto body = TRY(slot.receive(part)); body && wanted(*body))
-            return *std::move(body);
+        auto body = slot.receive(part);
+        if (!body && !slot.expects(part))
+            return std::unexpected(body.error());
+        // A broken code costs nothing: the phone shows each again.
+        if (body && *body && wanted(**body))
+            return **std::move(body);
     }
     return refuse("input ended or frame limit reached before the account export was complete");
 }

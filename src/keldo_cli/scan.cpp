@@ -21,11 +21,16 @@ Outcome<void> Budget::spend()
     return {};
 }
 
+bool Slot::expects(std::string_view part) const
+{
+    return base::lowercase(part.substr(0, part.find('/'))) == fmt::format("ur:{}", expected_.as_str());
+}
+
 Outcome<std::optional<base::Bytes>> Slot::receive(std::string_view part)
 {
     if (part.size() > max_part)
         return refuse("QR frame too large");
-    if (base::lowercase(part.substr(0, part.find('/'))) != fmt::format("ur:{}", expected_.as_str()))
+    if (!expects(part))
         return std::unexpected(Failure(refusal_));
     auto progress = decoder_.receive(part);
     if (!progress) {

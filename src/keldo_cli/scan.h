@@ -39,6 +39,8 @@ public:
     {
     }
 
+    bool expects(std::string_view part) const;
+
     // The record's body once it is complete. Look at it before anything is given up for it: it may be a stray one.
     Outcome<std::optional<base::Bytes>> receive(std::string_view part);
 
