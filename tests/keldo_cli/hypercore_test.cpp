@@ -180,6 +180,9 @@ TEST_F(HyperCoreCommand, LearnsWhatBecameOfAnActionThoughTheBrowserHasGone)
 TEST_F(HyperCoreCommand, KeepsAnActionReadyThatCouldNotLeave)
 {
     const auto submit = submission();
+    answer_to("userToMultiSigSigners", "drop");
+    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was submitted.\n");
+    answer_to("userToMultiSigSigners", signers({1, 2, 3}, 2));
     answer_to("last", ""); // the members are asked for before the action is posted
     EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n");
     EXPECT_EQ(posts().size(), 0);

@@ -181,11 +181,11 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
     program->input.close();
 
     // Only its answer tells what became of an action, so one that is under way isn't ended.
-    const bool ends_with_job = path == "info";
-    const auto output = read_output(program->output, ends_with_job);
+    const bool is_question = path == "info";
+    const auto output = read_output(program->output, is_question);
     if (!output)
-        return unanswered(ends_with_job && cancelled ? "native job cancelled"
-                                                                  : "HyperCore HTTP response unavailable or too large");
+        return unanswered(is_question && cancelled ? "native job cancelled"
+                                                   : "HyperCore HTTP response unavailable or too large");
     const auto exit_status = program->child.wait();
     if (!exit_status)
         return unanswered(exit_status.error().text);
@@ -193,7 +193,8 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
     if (!transfer.connected)
         return unanswered("HyperCore request failed. Nothing was sent.", true);
     if (!transfer.succeeded)
-        return unanswered("HyperCore request failed. Submission unknown.");
+        return unanswered(is_question ? "HyperCore request failed. Nothing was submitted."
+                                      : "HyperCore request failed. Submission unknown.");
     if (transfer.body.size() > max_body)
         return unanswered("HyperCore HTTP response unavailable or too large");
     auto reply = json::parse(transfer.body, json::Numbers::Any, json::Repeats::Replace);
