@@ -304,6 +304,7 @@ TEST_F(HyperCoreStore, AsksAfterEachOrderOnce)
     const auto& found = (**reconciled.submission).at("reconciliation");
     EXPECT_EQ(found.at("orders").size(), 2) << "what came before the failure is kept";
     EXPECT_EQ(found.at("error"), "lost");
+    EXPECT_EQ(found.at("unanswered"), (Value{action.at("orders").at(3), 3}));
     EXPECT_EQ(reconciled.status, Status::Submitted);
 }
 

@@ -141,7 +141,7 @@ Verdict classify_exchange(const Value& reply, const Value& action)
     return judge(results);
 }
 
-Value order_ids(const Value& action, const Value& results)
+Orders orders_of(const Value& action, const Value& results)
 {
     const auto& answer = answer_to(action);
     const auto entries = answer.list.empty() ? Value::array() : action.at(answer.list);
@@ -152,17 +152,20 @@ Value order_ids(const Value& action, const Value& results)
         return nullptr;
     };
     std::map<std::string, Value> ids; // by their text
+    auto nameless = Value::array();
     for (std::size_t i = 0; i < entries.size(); ++i) {
         const auto* id = results.size() == entries.size() ? first(results[i], placed_ids) : nullptr;
         if (id == nullptr)
             id = first(entries[i], answer.order_ids);
         if (id != nullptr)
             ids.emplace(id->dump(), *id);
+        else
+            nameless.push_back(entries[i]);
     }
     auto in_order = Value::array();
     for (auto& [text, id] : ids)
         in_order.push_back(std::move(id));
-    return in_order;
+    return {std::move(in_order), std::move(nameless)};
 }
 
 } // namespace keldo_cli::hypercore::store

@@ -18,9 +18,13 @@ struct Verdict {
 
 Verdict classify_exchange(const base::json::Value& reply, const base::json::Value& action);
 
-// The numbers or names by which the exchange knows the orders that an action places, changes or cancels: one for each,
-// without repetitions, in the order of their texts. The results are those of a verdict; without them the action's own
-// names must do.
-base::json::Value order_ids(const base::json::Value& action, const base::json::Value& results);
+// The orders that an action places, changes or cancels.
+struct Orders {
+    base::json::Boxed ids;      // by which the exchange knows them: without repetitions, in the order of their texts
+    base::json::Boxed nameless; // those that it can't be asked for, as they stand in the action
+};
+
+// The results are those of a verdict; without them the action's own names must do.
+Orders orders_of(const base::json::Value& action, const base::json::Value& results);
 
 } // namespace keldo_cli::hypercore::store

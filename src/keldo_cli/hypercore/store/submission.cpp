@@ -82,20 +82,26 @@ Outcome<Value> ask_for_order(const Request& request, const Value& id, NetworkCli
     return reply;
 }
 
-// What was answered before the time was up, or before the exchange failed, is kept.
-Outcome<void> ask_for_orders(const Request& request, const Value& ids, NetworkClient& client, Value& reconciliation)
+// What was answered before the time was up, or before the exchange failed, is kept. The other orders are named too.
+Outcome<void> ask_for_orders(const Request& request, const Orders& orders, NetworkClient& client, Value& reconciliation)
 {
     const auto deadline = Clock::now() + order_budget;
-    for (const auto& id : ids) {
+    auto unanswered = *orders.nameless;
+    for (const auto& id : *orders.ids) {
         TRY(ensure_not_cancelled());
-        auto answer = Clock::now() < deadline ? ask_for_order(request, id, client)
-                                              : refuse("order reconciliation time budget exhausted");
-        if (!answer) {
+        if (!reconciliation.contains("error")) {
+            auto answer = Clock::now() < deadline ? ask_for_order(request, id, client)
+                                                  : refuse("order reconciliation time budget exhausted");
+            if (answer) {
+                reconciliation["orders"].push_back({{"query", id}, {"observation", *std::move(answer)}});
+                continue;
+            }
             reconciliation["error"] = answer.error().message();
-            break;
         }
-        reconciliation["orders"].push_back({{"query", id}, {"observation", *std::move(answer)}});
+        unanswered.push_back(id);
     }
+    if (!unanswered.empty())
+        reconciliation["unanswered"] = std::move(unanswered);
     return {};
 }
 
@@ -136,16 +142,16 @@ Outcome<void> reconcile(Held& proposal, const Observation& observation, NetworkC
         {"source", observation.source},
         {"membership", base::json::write(observation.config)},
     };
-    const auto ids = order_ids(*request.action, (**submission).value("results", Value::array()));
+    const auto orders = orders_of(*request.action, (**submission).value("results", Value::array()));
     if ((*request.action).at("type") == "convertToMultiSigUser") {
         reconciliation["proposedConfigurationObserved"] = TRY(has_new_signers(request, observation));
         reconciliation["meaning"] = "Current configuration only; not proof of which transaction caused it";
-    } else if (ids.empty()) {
+    } else if ((*orders.ids).empty()) {
         reconciliation["meaning"] =
             "The exchange can't be asked whether this action took effect; look at the account's "
             "history before you repeat it";
     }
-    TRY(ask_for_orders(request, ids, client, reconciliation));
+    TRY(ask_for_orders(request, orders, client, reconciliation));
     (**submission)["reconciliation"] = std::move(reconciliation);
     return proposal.save();
 }
