@@ -43,15 +43,15 @@ struct Desk {
 // The exchange takes a nonce for some time only, and collecting signatures may take longer.
 void warn_of_nonce(std::uint64_t nonce)
 {
-    constexpr std::uint64_t hour = 3'600'000, past = 48 * hour, ahead = 24 * hour, soon = 6 * hour;
+    constexpr std::uint64_t hour = 3'600'000, ahead = 24 * hour, soon = 6 * hour;
     const auto time = now() * 1000;
     if (nonce > time + ahead)
         console::notice("the exchange won't take this action yet: its nonce is more than a day ahead\n");
-    else if (nonce + past <= time)
+    else if (nonce + network::nonce_life <= time)
         console::notice("the exchange won't take this action any more: its nonce is older than two days\n");
-    else if (nonce + past <= time + soon)
+    else if (nonce + network::nonce_life <= time + soon)
         console::notice(fmt::format("the exchange takes this action for {} minutes more, then its nonce is too old\n",
-                                    (nonce + past - time) / 60'000));
+                                    (nonce + network::nonce_life - time) / 60'000));
 }
 
 Value view(const store::Proposal& proposal)

@@ -421,8 +421,8 @@ TEST_F(HyperCoreStore, ListsWhatIsOpenWhenThereIsTooMuch)
     for (int i = 1; i < 100; ++i)
         action["orders"].push_back(action["orders"][0]);
     auto asked = request(Role::Member, action);
-    for (int i = 0; i < 3; ++i) {
-        asked.nonce++;
+    const auto add = [&](std::uint64_t nonce) {
+        asked.nonce = nonce;
         const auto proposal = create(asked);
         State state;
         for (int n = 0; n < 32; ++n) {
@@ -430,14 +430,26 @@ TEST_F(HyperCoreStore, ListsWhatIsOpenWhenThereIsTooMuch)
             state.requests.back().request_id = fmt::format("{:032x}", n);
         }
         test::fill(file(proposal, "state.json"), base::json::write(state).dump());
-    }
+        return proposal.id;
+    };
+    const auto time = now() * 1000, two_days = 48 * 3'600'000UL;
+    add(time);
+    add(time + 1);
+    const auto too_late = add(time - two_days);
+    auto listing = valid(store.list());
+    EXPECT_EQ(listing.left_out, 1);
+    ASSERT_EQ(listing.proposals.size(), 2);
+    for (const auto& proposal : listing.proposals)
+        EXPECT_NE(proposal.id, too_late);
+
+    add(time - two_days + 60'000);
     EXPECT_EQ(refusal(store.list()), "proposal list too large; archive completed proposals");
 
     exchange.membership = [] { return Value(); };
     valid(store.discover(Network::Mainnet, account, exchange));
-    const auto listing = valid(store.list());
+    listing = valid(store.list());
     EXPECT_EQ(listing.proposals.size(), 2);
-    EXPECT_EQ(listing.left_out, 1);
+    EXPECT_EQ(listing.left_out, 2);
 }
 
 } // namespace

@@ -41,11 +41,25 @@ Outcome<void> check_title(std::string_view title)
     return {};
 }
 
+bool is_expired(const Request& request)
+{
+    return request.expires_after && now() * 1000 >= *request.expires_after;
+}
+
 Outcome<void> check_expiry(const Request& request)
 {
-    if (request.expires_after && now() * 1000 >= *request.expires_after)
+    if (is_expired(request))
         return refuse("HyperCore protocol expiry passed");
     return {};
+}
+
+// Whether nothing more can come of a proposal, and nobody has to look what became of it.
+bool is_over(const Proposal& proposal)
+{
+    if (proposal.status > Status::Ready)
+        return proposal.status != Status::Uncertain;
+    const auto time = now() * 1000, nonce = proposal.request.nonce;
+    return is_expired(proposal.request) || (nonce < time && time - nonce >= network::nonce_life);
 }
 
 // What each role asks of a proposal before its request goes to a phone.
@@ -194,26 +208,23 @@ Outcome<Listing> Store::list() const
 {
     Listing listing;
     auto& proposals = listing.proposals;
-    const auto names = TRY(visible_names(proposals_));
-    if (names.size() > max_proposals)
-        return refuse("too many HyperCore proposals");
     std::size_t size = 0;
     const auto size_of = [](const Proposal& proposal) { return base::json::write(proposal).dump().size() + 1; };
-    for (const auto& name : names) {
+    for (const auto& name : TRY(visible_names(proposals_))) {
         proposals.push_back(TRY(show(name)));
         size += size_of(proposals.back());
     }
     std::ranges::stable_sort(proposals, std::greater(), &Proposal::created_at); // the names were in order
-    const auto is_over = [](const Proposal& proposal) {
-        return proposal.status > Status::Ready && proposal.status != Status::Uncertain;
-    };
-    for (auto oldest = proposals.size(); size > max_listing && oldest-- > 0;) {
+    const auto is_too_much = [&] { return proposals.size() > max_proposals || size > max_listing; };
+    for (auto oldest = proposals.size(); is_too_much() && oldest-- > 0;) {
         if (!is_over(proposals[oldest]))
             continue;
         size -= size_of(proposals[oldest]);
         proposals.erase(proposals.begin() + static_cast<std::ptrdiff_t>(oldest));
         ++listing.left_out;
     }
+    if (proposals.size() > max_proposals)
+        return refuse("too many HyperCore proposals");
     if (size > max_listing)
         return refuse("proposal list too large; archive completed proposals");
     return listing;

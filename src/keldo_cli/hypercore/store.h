@@ -29,7 +29,8 @@ struct Reconciled {
     Observation observation;
 };
 
-// The newest first. Of what is done, refused or stale, the oldest are left out when there is too much.
+// The newest first. When there is too much, the oldest are left out of those that are done, refused, stale or too late
+// for the exchange.
 struct Listing {
     std::vector<Proposal> proposals;
     std::size_t left_out = 0;
