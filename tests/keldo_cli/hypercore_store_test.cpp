@@ -1,5 +1,6 @@
 #include "base/json_record.h"
 #include "keldo_cli/clock.h"
+#include "keldo_cli/hypercore/store/identity.h"
 #include "tests/keldo_cli/hypercore.h"
 #include "tests/keldo_cli/killed.h"
 #include "tests/support.h"
@@ -126,6 +127,38 @@ TEST_F(HyperCoreStore, CreatesAnActionOnce)
     EXPECT_EQ(refusal(store.create(later, "Late", exchange)), "HyperCore protocol expiry passed");
 }
 
+TEST_F(HyperCoreStore, CreatesAnActionOnceThoughItsLeaderHasLeft)
+{
+    const auto taken = "this native HyperCore action already has a proposal";
+    const auto again = [&](const Request& asked, std::initializer_list<int> members) {
+        auto other = asked;
+        other.multisig->authorized_users.clear();
+        for (const int member : members)
+            other.multisig->authorized_users.push_back(address(member));
+        other.signer = other.multisig->authorized_users[0];
+        other.leader = other.signer;
+        exchange.membership = [now = signers(members, 2)] { return parsed(now); };
+        return refusal(store.create(other, "Again", exchange)).substr(0, std::string_view(taken).size());
+    };
+    const auto identities = root / "identities";
+    const Value payment = parsed(R"({"type":"usdSend","destination":"0x2222222222222222222222222222222222222222",)"
+                                 R"("amount":"1.5","time":1700000000000})");
+    for (const auto& action : {parsed(order_text), payment}) {
+        exchange.membership = [] { return parsed(signers({1, 2, 3}, 2)); };
+        const auto asked = request(Role::Member, action);
+        const auto proposal = create(asked);
+        EXPECT_EQ(again(asked, {2, 3}), taken);
+        EXPECT_EQ(again(asked, {4, 5}), taken);
+
+        // Earlier versions kept an action for its leader alone.
+        const auto of_anybody = identities / (valid(native_identity(asked, any_leader)) + ".json");
+        ASSERT_TRUE(std::filesystem::remove(of_anybody));
+        EXPECT_EQ(again(asked, {4, 5}), taken);
+        std::filesystem::remove_all(file(proposal, ""));
+        EXPECT_EQ(again(asked, {2, 1}), taken);
+    }
+}
+
 // Whether killed writers left anything behind.
 bool has_left_overs(const std::filesystem::path& folder)
 {
@@ -136,15 +169,18 @@ bool has_left_overs(const std::filesystem::path& folder)
 
 TEST_F(HyperCoreStore, HoldsNoHalfProposalWhereverItsCreationIsKilled)
 {
-    auto asked = request(Role::Member, parsed(order_text));
+    const auto asked = request(Role::Member, parsed(order_text));
     test::killed_everywhere([&] { (void)store.create(asked, "Buy", exchange); },
                             [&] {
                                 const auto before = valid(store.list()).proposals.size();
                                 const auto again = store.create(asked, "Buy", exchange);
                                 EXPECT_EQ(valid(store.list()).proposals.size(), before + (again ? 1 : 0));
-                                asked.nonce++;
+                                auto led_by_another = asked;
+                                led_by_another.leader = address(2);
+                                EXPECT_FALSE(store.create(led_by_another, "Buy", exchange));
+                                EXPECT_FALSE(has_left_overs(root));
+                                std::filesystem::remove_all(root);
                             });
-    EXPECT_FALSE(has_left_overs(root));
 }
 
 TEST_F(HyperCoreStore, KeepsASignatureWhateverHappensAround)

@@ -12,6 +12,7 @@
 #include "keldo_cli/text.h"
 
 #include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -160,10 +161,9 @@ Outcome<Proposal> Store::create(const Request& request, const std::string& title
     TRY(check_expiry(request));
 
     const auto lock = TRY(create_and_lock());
-    for (const auto& identity : TRY(native_identities(request)))
-        if (TRY(identities_.has(identity + ".json")))
-            return refuse("this native HyperCore action already has a proposal or durable reservation; do not clone or "
-                          "retry it");
+    if (TRY(has_action(request)))
+        return refuse("this native HyperCore action already has a proposal or durable reservation; do not clone or "
+                      "retry it");
     const auto observed = TRY(observations_.observe(request.network, account_of(request), client));
     if (!matches_current(request, observed.observation))
         return refuse("HyperCore membership differs from proposal");
@@ -180,12 +180,29 @@ Outcome<Proposal> Store::create(const Request& request, const std::string& title
     return render(snapshot, {});
 }
 
-// The proposal appears at once, and never without the reservation of its action.
+// Whether an action was proposed before, under whichever leader.
+Outcome<bool> Store::has_action(const Request& request) const
+{
+    const auto identity = TRY(native_identity(request, any_leader));
+    if (TRY(identities_.has(identity + ".json")))
+        return true;
+    if (!request.multisig)
+        return false;
+    // Earlier versions reserved an action for its own leader alone, who may have left the account since.
+    for (const auto& leader : request.multisig->authorized_users)
+        if (TRY(identities_.has(TRY(native_identity(request, leader)) + ".json")))
+            return true;
+    return std::ranges::any_of(TRY(visible_names(proposals_)), [&](const std::string& id) {
+        const auto earlier = read<Snapshot>(proposals_.within(id), "proposal.json", max_document);
+        return earlier && earlier->request.nonce == request.nonce &&
+               native_identity(earlier->request, any_leader) == identity;
+    });
+}
+
+// The proposal appears at once, and never without the reservations of its action.
 Outcome<void> Store::add(const Snapshot& snapshot) const
 {
-    const auto reservation = snapshot.native_identity + ".json";
-    TRY(write(identities_, reservation, IdentityReservation{1, snapshot.native_identity, snapshot.id},
-              files::Existing::Keep));
+    const std::set identities{TRY(native_identity(snapshot.request, any_leader)), snapshot.native_identity};
     const auto frozen = base::json::write(snapshot).dump();
     const auto state = base::json::write(State()).dump();
     const Folder::File documents[] = {
@@ -193,9 +210,15 @@ Outcome<void> Store::add(const Snapshot& snapshot) const
         {"state.json", base::bytes_of(state)},
         {"lock", {}},
     };
-    const auto added = proposals_.add(snapshot.id, documents);
+    const auto added = [&]() -> Outcome<void> {
+        for (const auto& identity : identities)
+            TRY(write(identities_, identity + ".json", IdentityReservation{1, identity, snapshot.id},
+                      files::Existing::Keep));
+        return proposals_.add(snapshot.id, documents);
+    }();
     if (!added && !proposals_.has(snapshot.id).value_or(true))
-        (void)identities_.remove(reservation);
+        for (const auto& identity : identities)
+            (void)identities_.remove(identity + ".json");
     return added;
 }
 

@@ -65,6 +65,7 @@ public:
 
 private:
     Outcome<base::Descriptor> create_and_lock() const;
+    Outcome<bool> has_action(const Request& request) const;
     Outcome<void> add(const Snapshot& snapshot) const;
 
     Home home_;

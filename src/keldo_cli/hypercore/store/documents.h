@@ -11,6 +11,9 @@
 namespace keldo_cli::hypercore::store
 {
 
+// The longest document of a proposal.
+constexpr std::size_t max_document = 786'432;
+
 template<class Record>
 Outcome<Record> read(const Folder& folder, std::string_view name, std::size_t limit)
 {

@@ -13,7 +13,6 @@ namespace
 
 using keldo_hypercore::Role;
 
-constexpr std::size_t max_document = 786'432;
 constexpr std::size_t max_reservation = 4096;
 
 Outcome<Snapshot> load_snapshot(const Folder& folder, const std::string& id)

@@ -23,17 +23,15 @@ Outcome<std::string> native_identity(const Request& request)
     return base::hex(base::keccak256({base::bytes_of(front), digest}));
 }
 
-Outcome<std::vector<std::string>> native_identities(const Request& request)
+Outcome<std::string> native_identity(const Request& request, const std::string& leader)
 {
-    std::vector<std::string> identities;
-    if (!request.multisig)
-        identities.push_back(TRY(native_identity(request)));
-    else
-        for (auto led = request; const auto& user : request.multisig->authorized_users) {
-            led.leader = user;
-            identities.push_back(TRY(native_identity(led)));
-        }
-    return identities;
+    auto led = request;
+    if (request.multisig) {
+        led.multisig->authorized_users = {leader}; // who else is a member makes no difference
+        led.multisig->threshold = 1;
+        led.leader = led.signer = leader;
+    }
+    return native_identity(led);
 }
 
 Outcome<std::string> commitment(const Request& request)

@@ -4,7 +4,6 @@
 #include "keldo_cli/hypercore/store/records.h"
 
 #include <string>
-#include <vector>
 
 // What binds a proposal to its action and its account.
 namespace keldo_cli::hypercore::store
@@ -16,9 +15,12 @@ const std::string& account_of(const Request& request);
 // The name under which the exchange runs an action once. A conversion's also names who signs it.
 Outcome<std::string> native_identity(const Request& request);
 
-// The same for each member who could lead: the exchange runs an action once for each leader, so that a payment created
-// again under another one would be made twice.
-Outcome<std::vector<std::string>> native_identities(const Request& request);
+// The same if somebody else led, member or not. The exchange runs an action once for each leader, so that a payment
+// created again under another one would be made twice.
+Outcome<std::string> native_identity(const Request& request, const std::string& leader);
+
+// Nobody's address: under its identity an action is taken whoever leads, and whoever has left the account.
+inline const std::string any_leader = "0x0000000000000000000000000000000000000000";
 
 // What a person confirms when submitting.
 Outcome<std::string> commitment(const Request& request);
