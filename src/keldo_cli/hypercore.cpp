@@ -15,6 +15,8 @@
 #include "keldo_wire/entropy.h"
 #include "keldo_wire/hypercore.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
 namespace keldo_cli::hypercore
@@ -135,13 +137,21 @@ Outcome<SignedResponse> read_answer(const Request& request, base::ByteView body)
     return response;
 }
 
-// A person has signed, so an answer that can't be taken in is shown: it may still be imported later.
-Outcome<store::Proposal> take_in(const std::string& id, const SignedResponse& response, Desk& desk)
+bool holds(const store::Proposal& proposal, const SignedResponse& response)
 {
-    auto proposal = desk.store.import_response(id, response, desk.exchange);
-    if (!proposal)
-        console::notice(fmt::format("the answer of the phone: {}\n", response.to_json()));
-    return proposal;
+    return proposal.leader_response == response ||
+           std::ranges::find(proposal.approvals, response) != proposal.approvals.end();
+}
+
+// A person has signed, so an answer that can't be stored is given out with the reason: it may still be imported later.
+Outcome<Value> take_in(const std::string& id, const SignedResponse& response, Desk& desk)
+{
+    const auto proposal = desk.store.import_response(id, response, desk.exchange);
+    if (proposal)
+        return Value{{"proposal", view(*proposal)}};
+    if (const auto stored = desk.store.show(id); stored && holds(*stored, response))
+        return std::unexpected(proposal.error());
+    return Value{{"responseJson", response.to_json()}, {"unrecorded", proposal.error().line()}};
 }
 
 Outcome<Value> run(const Operation::ScanResponse& asked, Desk& desk)
@@ -154,8 +164,9 @@ Outcome<Value> run(const Operation::ScanResponse& asked, Desk& desk)
     const auto response = read_answer(request, *body);
     if (!response)
         return Value{{"status", "incomplete"}, {"error", response.error().message()}};
-    const auto proposal = TRY(take_in(asked.id, *response, desk));
-    return Value{{"status", "complete"}, {"proposal", view(proposal)}};
+    Value result{{"status", "complete"}};
+    result.update(TRY(take_in(asked.id, *response, desk)));
+    return result;
 }
 
 Outcome<Value> run(const Operation::ReceiveResponse& asked, Desk& desk)
@@ -168,7 +179,8 @@ Outcome<Value> run(const Operation::ReceiveResponse& asked, Desk& desk)
         return response.has_value();
     };
     const auto body = TRY(receive::scan(UrType::KeldoHypercoreSignature, phone_limit, is_answer));
-    return view(TRY(take_in(asked.id, TRY(read_answer(request, body)), desk)));
+    const auto taken = TRY(take_in(asked.id, TRY(read_answer(request, body)), desk));
+    return taken.value("proposal", taken);
 }
 
 Outcome<Value> run(const Operation::BleSign& asked, Desk& desk)
@@ -183,7 +195,8 @@ Outcome<Value> run(const Operation::BleSign& asked, Desk& desk)
     keldo_wire::entropy::OsEntropy entropy;
     auto sent = TRY(payload::validate_request({UrType::KeldoHypercoreRequest, std::move(body)}));
     const auto answer = TRY(coordinator::sign(key, phone.pin(), std::move(sent), *link, entropy));
-    return view(TRY(take_in(asked.id, std::get<payload::HyperCore>(answer.content), desk)));
+    const auto taken = TRY(take_in(asked.id, std::get<payload::HyperCore>(answer.content), desk));
+    return taken.value("proposal", taken);
 }
 
 Outcome<Value> run(const Operation::Submit& asked, Desk& desk)

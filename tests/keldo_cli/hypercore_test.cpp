@@ -213,10 +213,35 @@ TEST_F(HyperCoreCommand, FindsTheAnswerAmongOthers)
     EXPECT_EQ(scanned.at("status"), "complete");
     EXPECT_EQ(scanned.at("proposal").at("status"), "collecting");
 
-    test::fill(folder / "codes", older + '\n' + code(answer(third, 3)) + '\n');
+    test::fill(folder / "codes", older + "\nur:keldo-hypercore-signature/broken\n" + code(answer(third, 3)) + '\n');
     test::fill(folder / "companion", "#!/bin/sh\ncat " + (folder / "codes").string() + "\nexec sleep 60\n", 0700);
     environment.emplace_back("KELDO_MAC_HELPER", folder / "companion");
     EXPECT_EQ(result({{"op", "receive_response"}, {"id", id}, {"requestId", third.request_id}}).at("status"), "quorum");
+}
+
+TEST_F(HyperCoreCommand, GivesOutAnAnswerThatItCantStore)
+{
+    const std::string id = create(request(Role::Member, parsed(order_text)));
+    const auto scan = [&](const Request& asked, const SignedResponse& response) {
+        return run({{"op", "scan_response"}, {"id", id}, {"requestId", asked.request_id}, {"frame", code(response)}});
+    };
+    const auto first = prepare(id, address(2), "member"), second = prepare(id, address(2), "member");
+    EXPECT_EQ(scan(first, answer(first, 2)).status, 0);
+
+    const auto approved_again = answer(second, 2);
+    const auto kept = scan(second, approved_again);
+    EXPECT_EQ(parsed(kept.out), (Value{{"status", "complete"},
+                                       {"responseJson", approved_again.to_json()},
+                                       {"unrecorded", "duplicate member approval"}}));
+    EXPECT_EQ(kept.status, 1);
+    EXPECT_EQ(kept.err, "Error: Keldo signed, but the answer could not be recorded; keep what is printed\n\n"
+                        "Caused by:\n    duplicate member approval\n");
+
+    const auto third = prepare(id, address(3), "member");
+    answer_to("userToMultiSigSigners", signers({1, 2}, 2));
+    const auto stored = scan(third, answer(third, 3));
+    EXPECT_EQ(stored.out, "");
+    EXPECT_EQ(stored.err, "Error: HyperCore membership changed. Proposal is stale.\n");
 }
 
 TEST_F(HyperCoreCommand, AsksThePairedPhoneOverBluetooth)
