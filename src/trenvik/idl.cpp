@@ -23,13 +23,15 @@ using json::Value;
 // What the tables below can't say.
 json::Result<void> read_json(Value&& value, IdlType& type);
 json::Result<void> read_json(Value&& value, IdlFields& fields);
+json::Result<void> read_json(Value&& value, IdlAccount& account);
 void to_json(Value& value, const IdlType& type);
 void to_json(Value& value, const IdlFields& fields);
 
+constexpr std::string_view body_kinds[] = {"struct", "enum", "alias"};
+
 json::Choice json_choice(const IdlTypeDefinition::Body*)
 {
-    static constexpr std::string_view kinds[] = {"struct", "enum", "alias"};
-    return {"kind", kinds};
+    return {"kind", body_kinds};
 }
 
 namespace
@@ -63,16 +65,49 @@ constexpr json::Field field_fields[] = {
     json::field<&IdlField::name>("name"),
     json::field<&IdlField::type>("type"),
 };
+
+// A field that an array may end before.
+constexpr json::Field ending(json::Field field)
+{
+    field.may_end = true;
+    return field;
+}
+
 constexpr json::Field variant_fields[] = {
     json::field<&IdlEnumVariant::name>("name"),
-    json::omittable<&IdlEnumVariant::fields>("fields"),
+    ending(json::omittable<&IdlEnumVariant::fields>("fields")),
 };
 constexpr json::Field struct_fields[] = {json::field<&IdlTypeDefinition::Struct::fields>("fields", false)};
 constexpr json::Field enum_fields[] = {json::field<&IdlTypeDefinition::Enum::variants>("variants")};
 constexpr json::Field alias_fields[] = {json::field<&IdlTypeDefinition::Alias::value>("value")};
+
+// A body written as an array is its kind and its content.
+json::Result<Value> with_names(Value&& body)
+{
+    constexpr std::string_view contents[] = {"fields", "variants", "value"};
+    if (!body.is_array())
+        return std::move(body);
+    if (body.size() != 2)
+        return json::refuse(
+            fmt::format("invalid length {}, expected struct IdlTypeDefinitionType with 2 elements", body.size()));
+    const auto kind = TRY(json::read_name(std::move(body[0]), body_kinds));
+    return Value{{"kind", body_kinds[kind]}, {contents[kind], std::move(body[1])}};
+}
+
+constexpr json::Field body_field()
+{
+    auto field = json::field<&IdlTypeDefinition::type>("type");
+    field.read = [](void* definition, Value&& body) -> json::Result<void> {
+        static_cast<IdlTypeDefinition*>(definition)->type =
+            TRY(json::read<IdlTypeDefinition::Body>(TRY(with_names(std::move(body)))));
+        return {};
+    };
+    return field;
+}
+
 constexpr json::Field definition_fields[] = {
     json::field<&IdlTypeDefinition::name>("name"),
-    json::field<&IdlTypeDefinition::type>("type"),
+    body_field(),
 };
 
 // Written only where it is set.
@@ -166,12 +201,19 @@ json::Result<void> read_json(Value&& value, IdlType& type)
     return {};
 }
 
-// Fields with names are objects; an object that has no name among its members is a type.
+// An account written as an array has its name and its marks, but no second names and no members.
+json::Result<void> read_json(Value&& value, IdlAccount& account)
+{
+    static constexpr json::Record in_order{"IdlAccount", std::span(account_fields).first(4)};
+    return json::read_record(&account, value.is_array() ? in_order : IdlAccount::record, std::move(value));
+}
+
+// Fields with names are objects or arrays; an object that has no name among its members is a type.
 json::Result<void> read_json(Value&& value, IdlFields& fields)
 {
     auto items = TRY(json::read_list(std::move(value)));
     fields.have_names =
-        std::ranges::all_of(items, [](const Value& item) { return item.is_object() && item.contains("name"); });
+        std::ranges::all_of(items, [](const Value& item) { return item.is_array() || item.contains("name"); });
     for (auto& item : items) {
         auto& field = fields.items.emplace_back();
         if (fields.have_names)

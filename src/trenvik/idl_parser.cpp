@@ -30,6 +30,31 @@ std::unexpected<std::string> refuse(std::string_view reason)
     return std::unexpected(std::string(reason));
 }
 
+// Whether a character can begin with these bytes: then the lowest or the highest byte that may follow completes it.
+bool begins_character(std::string_view bytes)
+{
+    for (auto length = bytes.size(); length < 4; ++length)
+        for (const char end : {'\x80', '\xbf'})
+            if (base::is_utf8(std::string(bytes).append(length - bytes.size() + 1, end)))
+                return true;
+    return false;
+}
+
+// Where a text stops to be UTF-8, and how.
+std::string utf8_fault(std::string_view text)
+{
+    auto start = text.size();
+    while (!base::is_utf8(text.substr(0, start)))
+        --start;
+    const auto rest = text.substr(start);
+    std::size_t length = 0;
+    while (length < rest.size() && begins_character(rest.substr(0, length + 1)))
+        ++length;
+    if (length == rest.size())
+        return fmt::format("incomplete utf-8 byte sequence from index {}", start);
+    return fmt::format("invalid utf-8 sequence of {} bytes from index {}", std::max<std::size_t>(length, 1), start);
+}
+
 // Reads values by their types. What a hostile document can make of a few bytes is bounded three ways: memory for lists
 // and texts, values that read no bytes, and values within one another.
 class Reader
@@ -157,7 +182,7 @@ private:
     {
         const auto content = base::text_of(TRY(bytes()));
         if (!base::is_utf8(content))
-            return refuse("invalid utf-8 sequence");
+            return refuse(utf8_fault(content));
         return content;
     }
 

@@ -86,6 +86,12 @@ TEST(Idl, ReadsValuesByTheirTypes)
         {"an alias", R"({"name":"a","type":{"defined":"A"}})",
          R"({"name":"A","type":{"kind":"alias","value":{"vec":"pubkey"}}})", "0000000000", R"({"a":[]})"},
         {"too little data", R"({"name":"a","type":"u16"})", "", "0001", short_data},
+        {"a text that ends within a character", R"({"name":"a","type":"string"})", "", "000300000061e282",
+         "failed to parse IDL argument with error: incomplete utf-8 byte sequence from index 1"},
+        {"a character that another one cuts short", R"({"name":"a","type":"string"})", "", "0004000000f09f9861",
+         "failed to parse IDL argument with error: invalid utf-8 sequence of 3 bytes from index 0"},
+        {"a byte that begins no character", R"({"name":"a","type":"string"})", "", "000300000061c080",
+         "failed to parse IDL argument with error: invalid utf-8 sequence of 1 bytes from index 1"},
         {"too much data", "", "", "0001", "extra unexpected bytes remaining at the end of instruction call data"},
         {"an unknown variant", R"({"name":"a","type":{"defined":"E"}})",
          R"({"name":"E","type":{"kind":"enum","variants":[]}})", "0000",
@@ -105,6 +111,9 @@ TEST(Idl, RefusesDefectiveDocuments)
         {R"({"instructions":{}})", "value for key 'instructions' must be a JSON array"},
         {R"({"instructions":[{"name":"a","accounts":[]}]})",
          "failed to parse instructions array in uploaded IDL with error: missing field `args`"},
+        {R"({"instructions":[["a",null,[[]],[]]]})", "invalid length 0, expected struct IdlAccount with 4 elements"},
+        {R"({"instructions":[["a",null,[["b",true,true,true,true]],[]]]})", "expected fewer elements in array"},
+        {document("", R"(["A",["struct"]])"), "invalid length 1, expected struct IdlTypeDefinitionType"},
         {R"({"instructions":[{"name":"","accounts":[],"args":[]}]})", "an instruction with no name"},
         {document(R"({"name":"a","type":"u256"})"), "unknown variant `u256`, expected one of `array`, `bool`"},
         {document(R"({"name":"a","type":{"vec":"u8","option":"u8"}})"), "expected map with a single key"},
@@ -176,6 +185,21 @@ TEST(Idl, HashesWhatADocumentSays)
               R"({"name":"o","type":{"option":{"vec":{"defined":"E"}}}}]}},)"
               R"({"name":"A","type":{"kind":"alias","value":"u8"}}]})");
     EXPECT_EQ(idl_hash_of(*idl), compute_idl_hash(idl_json(*idl)));
+}
+
+TEST(Idl, ReadsRecordsThatAreWrittenAsArrays)
+{
+    const auto idl = decode_idl_data(
+        R"({"instructions":[["go",[1],[["a"],["b",true],["c",false,true],["d",true,true,true]],[["k","u8"]]]],
+            "types":[["S",["struct",[["f","u8"]]]],["E",["enum",[["X"],["Y",["u8"]]]]],["A",["alias","u8"]]]})");
+    ASSERT_TRUE(idl) << idl.error();
+    EXPECT_EQ(idl_json(*idl),
+              R"({"instructions":[{"name":"go","discriminator":[1],"accounts":[{"name":"a"},{"name":"b","isMut":true},)"
+              R"({"name":"c","isSigner":true},{"name":"d","isMut":true,"isSigner":true,"isOptional":true}],)"
+              R"("args":[{"name":"k","type":"u8"}]}],"types":[)"
+              R"({"name":"S","type":{"kind":"struct","fields":[{"name":"f","type":"u8"}]}},)"
+              R"({"name":"E","type":{"kind":"enum","variants":[{"name":"X"},{"name":"Y","fields":["u8"]}]}},)"
+              R"({"name":"A","type":{"kind":"alias","value":"u8"}}]})");
 }
 
 // Types that each hold twenty of the next take twenty times as long with every one, if nobody stops.
