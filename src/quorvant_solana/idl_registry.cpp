@@ -22,13 +22,33 @@ using trenvik::IdlSource;
 constexpr std::size_t max_idl_bytes = 1'048'576;
 constexpr std::size_t max_name_bytes = 256;
 
-// Names of known programs beside those that they are shown under.
-constexpr std::string_view further_names[] = {"Drift Protocol V2", "Jupiter Aggregator V6", "Meteora"};
+// Programs with a layout that were known before they had one, by the names of that time.
+constexpr std::pair<Address, std::string_view> older_names[] = {
+    {trenvik::address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH"), "Drift Protocol V2"},
+    {trenvik::address("JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4"), "Jupiter Aggregator V6"},
+    {trenvik::address("LBUZKhRxPF3XUpBCjp4YzTKgLccjZhTSDM9YuVaPwxo"), "Meteora"},
+    {trenvik::address("whirLbMiicVdio4qvUfM5KAg6Ct8VwpYzGff3uctyCc"), "Orca Whirlpool"},
+};
 
 bool is_reserved_canonical_name(std::string_view name)
 {
     return std::ranges::find(programs(), name, &Program::name) != programs().end() ||
-           std::ranges::find(further_names, name) != std::end(further_names);
+           std::ranges::find(older_names, name, &std::pair<Address, std::string_view>::second) != std::end(older_names);
+}
+
+// Whether a document is missing here, so that a caller may give it.
+bool lacks_document(const Program& program)
+{
+    return !program.idl.empty() && trenvik::builtin_document(program.idl) == nullptr;
+}
+
+std::string refuse_override(const Program& program)
+{
+    const auto* older = std::ranges::find(older_names, program.id, &std::pair<Address, std::string_view>::first);
+    if (older == std::end(older_names) && !program.is_builtin && program.show != nullptr)
+        return "override refused (preset-registered program)";
+    return fmt::format("override refused for trusted built-in '{}'",
+                       older != std::end(older_names) ? older->second : program.name);
 }
 
 std::string unknown_name(const Address& program)
@@ -54,10 +74,9 @@ std::optional<std::string> name_in(const Value& object)
 
 std::optional<ProgramIdl> IdlRegistry::find(const Address& program) const
 {
-    if (const auto* known = find_program(program)) {
-        const auto* document = trenvik::builtin_document(known->idl);
-        if (document == nullptr)
-            return std::nullopt;
+    const auto* known = find_program(program);
+    const auto* document = known != nullptr ? trenvik::builtin_document(known->idl) : nullptr;
+    if (document != nullptr) {
         const auto source = known->show != nullptr ? IdlSource::Preset : IdlSource::BuiltIn;
         return ProgramIdl{std::string(known->name), {}, {document, source}, true};
     }
@@ -116,30 +135,33 @@ std::expected<void, std::string> validate_idl_signature(const quorvant::Signatur
 namespace
 {
 
-std::expected<Address, std::string> accept(std::string_view id, const quorvant::Idl& idl,
-                                           const quorvant::SignerAllowlist& signers)
+std::expected<void, std::string> check(const Address& program, const quorvant::Idl& idl,
+                                       const quorvant::SignerAllowlist& signers)
 {
-    const auto program = trenvik::parse_address(id);
-    if (!program)
-        return std::unexpected("invalid program_id");
-    if (const auto* known = find_program(*program))
-        return std::unexpected(fmt::format("override refused for trusted built-in '{}'", known->name));
+    if (const auto* known = find_program(program); known != nullptr && !lacks_document(*known))
+        return std::unexpected(refuse_override(*known));
     if (idl.value.size() > max_idl_bytes)
         return std::unexpected(fmt::format("exceeds size limit ({} bytes > {})", idl.value.size(), max_idl_bytes));
     if (idl.signature) {
-        const auto valid = validate_idl_signature(*idl.signature, *program, idl.value, signers);
+        const auto valid = validate_idl_signature(*idl.signature, program, idl.value, signers);
         if (!valid)
             return std::unexpected("signature validation failed: IDL signature validation failed: " + valid.error());
     }
-    return *program;
+    return {};
 }
 
-std::expected<std::shared_ptr<const CallerIdl>, std::string> describe(const Address& program, const quorvant::Idl& idl)
+std::expected<std::shared_ptr<const CallerIdl>, std::string> accept(const Address& program, const quorvant::Idl& idl,
+                                                                    const quorvant::SignerAllowlist& signers)
 {
+    TRY(check(program, idl, signers));
     const auto json = base::json::parse(idl.value, base::json::Numbers::Any, base::json::Repeats::Replace);
     const auto document = json && json->is_object() ? *json : Value::object();
     auto caller = std::make_shared<CallerIdl>(idl.value);
     caller->is_verified = idl.signature.has_value();
+    if (const auto* known = find_program(program)) {
+        caller->name = known->name;
+        return caller;
+    }
     if (const auto metadata = document.find("metadata"); metadata != document.end())
         caller->idl_name = name_in(*metadata);
     caller->name = idl.program_name   ? safe_name(*idl.program_name)
@@ -149,6 +171,11 @@ std::expected<std::shared_ptr<const CallerIdl>, std::string> describe(const Addr
         return std::unexpected(
             fmt::format("program_name '{}' is reserved for a different canonical program", caller->name));
     return caller;
+}
+
+void skip(std::string_view reason)
+{
+    base::log::write(base::log::Level::Warn, fmt::format("Skipping IDL mapping {}", reason));
 }
 
 } // namespace
@@ -161,13 +188,15 @@ IdlRegistry create_idl_registry_from_options(const quorvant::QuorvantOptions& op
     if (solana == nullptr)
         return IdlRegistry();
     for (const auto& [id, idl] : solana->idl_mappings) {
-        const auto program = accept(id, idl, signers);
-        auto caller = program ? describe(*program, idl) : std::unexpected(program.error());
-        if (caller)
+        const auto program = trenvik::parse_address(id);
+        if (!program) {
+            skip(fmt::format("with invalid program_id '{}'", base::neutralize(id)));
+            continue;
+        }
+        if (auto caller = accept(*program, idl, signers))
             callers.emplace(*program, *std::move(caller));
         else
-            base::log::write(base::log::Level::Warn,
-                             fmt::format("Skipping IDL mapping for '{}': {}", base::neutralize(id), caller.error()));
+            skip(fmt::format("for '{}': {}", id, caller.error()));
     }
     return IdlRegistry(std::move(callers));
 }

@@ -1,6 +1,8 @@
 #include "base/base58.h"
+#include "base/log.h"
 #include "quorvant_solana/arg_rendering.h"
 #include "quorvant_solana/idl_registry.h"
+#include "quorvant_solana/preset.h"
 #include "tests/support.h"
 
 #include <fmt/format.h>
@@ -48,35 +50,108 @@ IdlRegistry registry(quorvant::Idl idl, const Address& id = program)
     return create_idl_registry_from_options({.metadata = std::move(metadata)}, signers);
 }
 
+std::string logged; // the last event
+
 TEST(IdlRegistry, TakesDocumentsOfUnknownProgramsAlone)
 {
+    base::log::set_sink([](base::log::Level, std::string_view event) { logged = event; });
     const std::string text(document);
     const struct {
         std::string_view name;
         quorvant::Idl idl;
         Address id;
-        std::string_view shown; // as the program's name, or nothing when the document is refused
+        std::string_view shown; // as the program's name
         bool is_verified = false;
+        std::string_view refusal = {};
     } cases[] = {
         {"unsigned", {text, {}, {}}, program, "inner"},
         {"with a name", {text, {}, "Mine\n\"x\""}, program, "Mine??x?"},
         {"signed", {text, Signer(1).sign(text), {}}, program, "inner", true},
-        {"signed by a stranger", {text, Signer(2).sign(text), {}}, program, ""},
-        {"changed after signing", {text + " ", Signer(1).sign(text), {}}, program, ""},
+        {"signed by a stranger",
+         {text, Signer(2).sign(text), {}},
+         program,
+         "",
+         false,
+         "signature validation failed: IDL signature validation failed: signer not in allowlist"},
+        {"changed after signing",
+         {text + " ", Signer(1).sign(text), {}},
+         program,
+         "",
+         false,
+         "signature validation failed: IDL signature validation failed: Signature verification failed"},
         {"without JSON", {"?", {}, {}}, program, "Program SysvarRe"},
-        {"under a known name", {text, {}, "SPL Token Program"}, program, ""},
-        {"under another known name", {text, {}, "Drift Protocol V2"}, program, ""},
-        {"too large", {std::string(1'048'577, ' '), {}, {}}, program, ""},
-        {"of a program with a layout", {text, {}, {}}, address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH"), "Drift"},
-        {"of the chain", {text, {}, {}}, address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA"), ""},
+        {"under a known name",
+         {text, {}, "SPL Token Program"},
+         program,
+         "",
+         false,
+         "program_name 'SPL Token Program' is reserved for a different canonical program"},
+        {"under another known name",
+         {text, {}, "Drift Protocol V2"},
+         program,
+         "",
+         false,
+         "program_name 'Drift Protocol V2' is reserved for a different canonical program"},
+        {"too large",
+         {std::string(1'048'577, ' '), {}, {}},
+         program,
+         "",
+         false,
+         "exceeds size limit (1048577 bytes > 1048576)"},
+        {"of a program with a layout",
+         {text, {}, {}},
+         address("KLend2g3cP87fffoy8q1mQqGKjrxjC8boSyAYavgmjD"),
+         "Kamino Borrow",
+         false,
+         "override refused (preset-registered program)"},
+        {"of one with two names",
+         {text, {}, {}},
+         address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH"),
+         "Drift",
+         false,
+         "override refused for trusted built-in 'Drift Protocol V2'"},
+        {"of the chain",
+         {text, {}, {}},
+         address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA"),
+         "",
+         false,
+         "override refused for trusted built-in 'SPL Token Program'"},
     };
     for (const auto& c : cases) {
+        logged.clear();
         const auto found = registry(c.idl, c.id).find(c.id);
+        EXPECT_TRUE(c.refusal.empty() ? logged.empty()
+                                      : logged.starts_with(fmt::format("Skipping IDL mapping for '{}': {}",
+                                                                       base::base58(c.id), c.refusal)))
+            << c.name << ": " << logged;
         EXPECT_EQ(found ? found->name : "", c.shown) << c.name;
         const bool is_callers = found && found->record.source == trenvik::IdlSource::Custom;
         EXPECT_EQ(is_callers && found->is_verified, c.is_verified) << c.name;
     }
     EXPECT_EQ(registry({text, {}, {}}).registered_source(program), RegisteredSource::CallerIdl);
+
+    quorvant::SolanaMetadata metadata;
+    metadata.idl_mappings.emplace("0", quorvant::Idl{text, {}, {}});
+    create_idl_registry_from_options({.metadata = std::move(metadata)});
+    EXPECT_EQ(logged, "Skipping IDL mapping with invalid program_id '0'");
+    base::log::set_sink(nullptr);
+}
+
+// Some programs are known by their names alone, because nobody has published their documents.
+TEST(IdlRegistry, TakesDocumentsThatAreMissingHere)
+{
+    for (const auto& known : programs()) {
+        if (known.idl.empty() || trenvik::builtin_document(known.idl) != nullptr)
+            continue;
+        const auto idls = registry({std::string(document), {}, "Another name"}, known.id);
+        const auto found = idls.find(known.id);
+        ASSERT_TRUE(found) << known.name;
+        EXPECT_EQ(found->name, known.name);
+        Instruction instruction{};
+        instruction.program.address = &known.id;
+        instruction.idls = &idls;
+        EXPECT_EQ(show(instruction).title, fmt::format("{} (IDL)", known.name));
+    }
 }
 
 TEST(IdlRegistry, KnowsItsOwnPrograms)

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "quorvant/field_builders.h"
+#include "quorvant_solana/idl_registry.h"
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/presets/layouts.h"
 #include "trenvik/idl_document.h"
@@ -100,6 +101,9 @@ std::expected<Described, std::string> describe(const Instruction& instruction, c
 quorvant::Result<Shown> by_document(const Instruction& instruction)
 {
     const auto& program = *find_program(*instruction.program.address);
+    const auto document = instruction.idls != nullptr ? instruction.idls->find(program.id) : std::nullopt;
+    if (document && document->record.source == trenvik::IdlSource::Custom)
+        return unknown_program(instruction);
     const auto described = describe(instruction, program);
     if (described)
         return show(*described);
