@@ -120,6 +120,9 @@ void add_native(SolanaIntermediateInstruction& out, const Program& program, base
 {
     const auto decoded = decode_native(program, data);
     if (!decoded) {
+        const auto [level, event] = program.is_native ? std::pair(base::log::Level::Warn, "could not be decoded")
+                                                      : std::pair(base::log::Level::Debug, "not decoded");
+        base::log::write(level, fmt::format("native instruction {}: {}: {}", event, program.name, decoded.error()));
         out.native_error = decoded.error();
         return;
     }

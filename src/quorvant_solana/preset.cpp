@@ -1,6 +1,7 @@
 #include "quorvant_solana/preset.h"
 
 #include "base/hex.h"
+#include "base/log.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/programs.h"
@@ -15,6 +16,20 @@ namespace quorvant_solana
 
 using namespace quorvant::field_builders;
 using quorvant::Completeness;
+
+namespace
+{
+
+constexpr std::string_view kind_names[] = {"Dex", "Lending", "StakingPools", "Payments"};
+
+void log_handling(const Instruction& instruction, VisualizerKind kind, std::string_view name)
+{
+    base::log::write(base::log::Level::Debug,
+                     fmt::format("Handling instruction {} with visualizer {}(\"{}\")", instruction.index,
+                                 kind_names[static_cast<std::size_t>(kind)], name));
+}
+
+} // namespace
 
 std::string Instruction::account(std::size_t position) const
 {
@@ -69,8 +84,11 @@ quorvant::AnnotatedPayloadField frame(const Instruction& instruction, Shown show
 Shown show(const Instruction& instruction)
 {
     const auto* program = instruction.program.address != nullptr ? find_program(*instruction.program.address) : nullptr;
-    if (program == nullptr || program->show == nullptr)
+    if (program == nullptr || program->show == nullptr) {
+        log_handling(instruction, VisualizerKind::Payments, "Unknown Program");
         return presets::unknown_program(instruction);
+    }
+    log_handling(instruction, program->kind, program->name);
     auto shown = program->show(instruction);
     return shown ? *std::move(shown)
                  : undecoded(instruction, fmt::format("{} (unparsed)", program->name), shown.error().text);

@@ -1,3 +1,4 @@
+#include "base/log.h"
 #include "quorvant_solana/converter.h"
 #include "tests/expected.h"
 
@@ -147,6 +148,20 @@ TEST(SolanaConverter, PutsNoMessageIntoWordsThatIsTooLargeForTheChain)
     EXPECT_EQ(completeness(payload.fields[1]), Completeness::Undecoded);
     EXPECT_TRUE(
         payload.fields[1].common.fallback_text.starts_with("Not decoded, too large for the chain: program Tok"));
+}
+
+std::string logged;
+
+TEST(SolanaConverter, LogsWhichProgramHandlesEachInstruction)
+{
+    base::log::set_sink([](base::log::Level, std::string_view event) { logged.append(event) += '\n'; });
+    convert(transactions()["hidden_authority"].get<std::string>());
+    convert(transactions()["unknown_program"].get<std::string>());
+    base::log::set_sink(nullptr);
+    EXPECT_EQ(logged, "Handling instruction 0 with visualizer Payments(\"Compute Budget Program\")\n"
+                      "Handling instruction 1 with visualizer Payments(\"SPL Token Program\")\n"
+                      "Handling instruction 0 with visualizer Payments(\"Unknown Program\")\n"
+                      "Handling instruction 1 with visualizer Payments(\"Unknown Program\")\n");
 }
 
 TEST(SolanaConverter, WritesWhatMachinesRead)
