@@ -113,28 +113,24 @@ std::vector<quorvant::SignablePayloadField> create_transfer_fields(const trenvik
 {
     std::vector<quorvant::SignablePayloadField> fields;
     const auto add = [&](std::string_view label, std::string_view kind, std::size_t number, const auto& transfer,
-                         std::string_view amount, std::string_view text) {
+                         std::string_view text) {
         auto field = create_text_field(
             fmt::format("{} {}", label, number), text,
-            fmt::format("{} {}: From {} To {} For {}", kind, number, transfer.from, transfer.to, amount));
+            fmt::format("{} {}: From {} To {} For {}", kind, number, transfer.from, transfer.to, transfer.amount));
         if (text.find(trenvik::unresolved_account) != text.npos)
             field = marked(quorvant::Completeness::Partial, std::move(field));
         fields.push_back(std::move(field));
     };
     std::size_t number = 0;
-    for (const auto& transfer : transfers.transfers) {
-        const auto amount = transfer.amount + " lamports";
-        add("Transfer", "Transfer", ++number, transfer, amount,
-            fmt::format("From: {}\nTo: {}\nAmount: {}", transfer.from, transfer.to, amount));
-    }
+    for (const auto& transfer : transfers.transfers)
+        add("Transfer", "Transfer", ++number, transfer,
+            fmt::format("From: {}\nTo: {}\nAmount: {}", transfer.from, transfer.to, transfer.amount));
     number = 0;
-    for (const auto& transfer : transfers.spl_transfers) {
-        const auto amount = transfer.amount + " base units";
-        add(spl_label, "SPL Transfer", ++number, transfer, amount,
+    for (const auto& transfer : transfers.spl_transfers)
+        add(spl_label, "SPL Transfer", ++number, transfer,
             fmt::format("From: {}\nTo: {}\nOwner: {}\nAmount: {}\nMint: {}\nDecimals: {}\nFee: {}", transfer.from,
-                        transfer.to, transfer.owner, amount, debug_text(transfer.mint), debug_text(transfer.decimals),
-                        debug_text(transfer.fee)));
-    }
+                        transfer.to, transfer.owner, transfer.amount, debug_text(transfer.mint),
+                        debug_text(transfer.decimals), debug_text(transfer.fee)));
     return fields;
 }
 

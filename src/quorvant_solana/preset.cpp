@@ -51,7 +51,7 @@ void append_accounts(Rows& rows, const Instruction& instruction)
         rows.push_back(create_account_field(fmt::format("Account {}", i + 1), instruction, i));
 }
 
-Shown undecoded(const Instruction& instruction, std::string title, std::string_view reason)
+Shown undecoded(const Instruction& instruction, std::string title, std::string_view reason, std::string_view data_label)
 {
     Shown shown{std::move(title), {}, {}};
     shown.is_undecoded = true;
@@ -60,7 +60,7 @@ Shown undecoded(const Instruction& instruction, std::string title, std::string_v
     if (!reason.empty())
         shown.expanded.push_back(create_text_field("Reason", reason));
     append_accounts(shown.expanded, instruction);
-    shown.expanded.push_back(create_text_field("Instruction Data", base::hex(instruction.data)));
+    shown.expanded.push_back(create_text_field(data_label, base::hex(instruction.data)));
     return shown;
 }
 

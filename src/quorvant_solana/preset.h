@@ -81,7 +81,8 @@ struct Shown {
 using Show = quorvant::Result<Shown>(const Instruction& instruction);
 
 // An instruction that can't be put into words: its program, its accounts and its data, as they stand.
-Shown undecoded(const Instruction& instruction, std::string title, std::string_view reason);
+Shown undecoded(const Instruction& instruction, std::string title, std::string_view reason,
+                std::string_view data_label = "Instruction Data");
 
 // A row for the account at a position. One that only the chain can resolve leaves the instruction partly unread.
 quorvant::AnnotatedPayloadField create_account_field(std::string_view label, const Instruction& instruction,

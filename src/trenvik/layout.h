@@ -45,6 +45,8 @@ struct Instruction {
     std::string_view title = {}; // with the arguments by their places, as in "Allocate (space: {0})"; or else the name
     std::array<Argument, 5> arguments = {};
     std::array<Role, 7> roles = {};
+    std::string_view others = {}; // what the accounts behind these are; without it, whether they sign tells
+    std::string_view payout = {}; // what it pays out that only the chain can count
 };
 
 // A table, and how many bytes the number in front of each instruction has.

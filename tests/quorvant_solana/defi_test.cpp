@@ -1,5 +1,6 @@
 #include "base/json.h"
 #include "quorvant_solana/converter.h"
+#include "quorvant_solana/idl_registry.h"
 #include "quorvant_solana/preset.h"
 #include "quorvant_solana/presets/described.h"
 #include "tests/expected.h"
@@ -42,12 +43,14 @@ public:
         instruction.accounts = std::span(accounts_).first(accounts_.size() - 1);
         instruction.data = data_;
         instruction.sender = sender_;
+        instruction.idls = &idls_;
         return instruction;
     }
 
 private:
     base::Bytes data_;
     std::string sender_;
+    IdlRegistry idls_;
     std::vector<std::string> texts_;
     std::vector<Address> addresses_;
     std::vector<Account> accounts_;
@@ -109,6 +112,7 @@ struct Small {
     std::string_view document;
     std::string_view data;
     int accounts;
+    bool leaves_out = false; // has the program's own id in place of its account
 };
 
 constexpr Small small[] = {
@@ -157,6 +161,12 @@ constexpr Small small[] = {
      "0300"
      "0500000061220ac3a9",
      1},
+    {"dflow_account_left_out", "DF1ow4tspfHX9JwWJsAb9epbkA8hmpSEAtxXy1V27QBH",
+     R"({"instructions":[{"name":"swap","discriminator":[1],"accounts":[{"name":"referrer","isOptional":true}],
+         "args":[{"name":"params","type":{"defined":"SwapParams"}}]}],
+         "types":[{"name":"SwapParams","type":{"kind":"struct","fields":[{"name":"actions","type":"bytes"},
+         {"name":"quoted_out_amount","type":"u64"}]}}]})",
+     "01000000000100000000000000", 1, true},
 };
 
 constexpr std::string_view dflow_document = R"({"instructions":[
@@ -190,7 +200,8 @@ TEST(DeFi, ShowsProgramsBySmallDocuments)
         ASSERT_TRUE(idl) << c.name << ": " << idl.error();
         const Call call({{"program", c.program},
                          {"data", c.data},
-                         {"accounts", std::vector(accounts.begin(), accounts.begin() + c.accounts)}});
+                         {"accounts", c.leaves_out ? std::vector{std::string(c.program)}
+                                                   : std::vector(accounts.begin(), accounts.begin() + c.accounts)}});
         const Instruction instruction = call;
         const auto described = presets::describe(instruction, *find_program(*instruction.program.address), *idl);
         ASSERT_TRUE(described) << c.name << ": " << described.error();
@@ -213,7 +224,7 @@ TEST(DeFi, ShowsWhatItCannotRead)
         const Call call({{"program", program}, {"data", "0102"}, {"accounts", {program}}});
         EXPECT_EQ(outline(show(call)), fmt::format("{0}: Unknown Instruction\n  Program: {0}\n  Status: Unknown "
                                                    "instruction type\nin full\n  Program ID: {1}\n  Reason: {2}\n"
-                                                   "  Account 1: {1}\n  Instruction Data: 0102\n",
+                                                   "  Account 1: {1}\n  Raw Data: 0102\n",
                                                    name, program, reason));
     }
 }

@@ -46,6 +46,12 @@ bool Described::is_left_out(std::size_t position) const
            *address == program->id;
 }
 
+quorvant::AnnotatedPayloadField Described::account_field(std::string_view label, std::size_t position) const
+{
+    return is_left_out(position) ? create_text_field(label, "None")
+                                 : create_account_field(label, *instruction, position);
+}
+
 std::vector<std::size_t> Described::positions(bool by_name) const
 {
     std::vector<std::size_t> order(instruction->accounts.size());
@@ -109,7 +115,8 @@ quorvant::Result<Shown> by_document(const Instruction& instruction)
         return show(*described);
     base::log::write(base::log::Level::Warn, fmt::format("Failed to parse {} instruction {} with IDL: {}", program.name,
                                                          instruction.index, described.error()));
-    auto shown = undecoded(instruction, fmt::format("{}: Unknown Instruction", program.name), described.error());
+    auto shown =
+        undecoded(instruction, fmt::format("{}: Unknown Instruction", program.name), described.error(), "Raw Data");
     shown.condensed = {create_text_field("Program", program.name),
                        create_text_field("Status", "Unknown instruction type")};
     return shown;

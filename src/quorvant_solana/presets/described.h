@@ -32,6 +32,9 @@ struct Described {
     // An account that may be left out has the program's own id in its place.
     bool is_left_out(std::size_t position) const;
 
+    // A row for the account at a position; one that is left out reads "None".
+    quorvant::AnnotatedPayloadField account_field(std::string_view label, std::size_t position) const;
+
     // The accounts' positions, or their order by name; those beyond the document's always come last.
     std::vector<std::size_t> positions(bool by_name) const;
 

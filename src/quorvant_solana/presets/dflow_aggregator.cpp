@@ -166,7 +166,7 @@ AnnotatedPayloadField accounts_section(const Described& described)
         if (accounts[i].address == nullptr)
             unresolved.push_back(fmt::format("{}: {}", name, accounts[i].text));
         else
-            rows.push_back(create_text_field(i < named ? name : "Account", accounts[i].text));
+            rows.push_back(described.account_field(i < named ? name : "Account", i));
     }
     auto summary =
         create_text_field("Accounts", fmt::format("{} resolved, {} unresolved", rows.size(), unresolved.size()));

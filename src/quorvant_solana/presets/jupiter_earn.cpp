@@ -86,16 +86,17 @@ struct UserAction {
 
     AnnotatedPayloadField amount_field() const
     {
+        constexpr auto partial = quorvant::Completeness::Partial; // only the chain knows what there is
         const auto side = action->amount;
         if (is_full_withdrawal())
-            return create_text_field("Amount", fmt::format("Full {} position (all {} burned)", symbol(Side::Underlying),
-                                                           symbol(Side::Receipt)));
+            return marked(partial,
+                          create_text_field("Amount", fmt::format("Full {} position (all {} burned)",
+                                                                  symbol(Side::Underlying), symbol(Side::Receipt))));
         if (amount == everything)
-            return create_text_field("Amount", "entire balance");
+            return marked(partial, create_text_field("Amount", "entire balance"));
         if (const auto* known = token(side))
             return *create_amount_field("Amount", format_token_amount(amount, known->decimals), known->symbol);
-        return marked(quorvant::Completeness::Partial,
-                      *create_amount_field("Amount (raw units)", std::to_string(amount), symbol(side)));
+        return *create_amount_field("Amount (raw units)", std::to_string(amount), symbol(side));
     }
 
     void append_exchange(Rows& rows) const

@@ -68,10 +68,9 @@ struct Tokens {
         const auto info = get_token_info(mint != nullptr ? mint->text : "", amount.value_or(0));
         if (mint != nullptr)
             rows.push_back(create_text_field(fmt::format("{} Token", side), info.symbol));
-        const auto said = amount && known != nullptr ? Completeness::Complete : Completeness::Partial;
         const auto unit = known != nullptr ? info.symbol : "base units";
-        rows.push_back(marked(said, amount ? *create_amount_field(amount_label, info.amount, unit)
-                                           : create_text_field(amount_label, phrase())));
+        rows.push_back(amount ? *create_amount_field(amount_label, info.amount, unit)
+                              : marked(Completeness::Partial, create_text_field(amount_label, phrase())));
         if (is_known(mint))
             rows.push_back(create_text_field(fmt::format("{} Token Name", side), info.name));
         if (mint != nullptr)

@@ -54,9 +54,7 @@ void discriminator(Rows& rows, const Described& described)
 void append_accounts(Rows& rows, const Described& described, bool by_name, auto&& label)
 {
     for (const auto position : described.positions(by_name))
-        rows.push_back(described.is_left_out(position)
-                           ? create_text_field(label(position), "None")
-                           : create_account_field(label(position), *described.instruction, position));
+        rows.push_back(described.account_field(label(position), position));
 }
 
 void sorted_accounts(Rows& rows, const Described& described)

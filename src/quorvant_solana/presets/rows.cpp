@@ -1,6 +1,7 @@
 #include "quorvant_solana/presets/rows.h"
 
 #include "base/base58.h"
+#include "quorvant/field_builders.h"
 #include "quorvant_solana/arg_rendering.h"
 
 #include <algorithm>
@@ -45,6 +46,9 @@ std::string title_of(const layout::Instruction& row, std::span<const std::string
 
 void append_accounts(Rows& rows, const Instruction& instruction, const layout::Instruction& row)
 {
+    if (!row.payout.empty())
+        rows.push_back(marked(quorvant::Completeness::Partial,
+                              quorvant::field_builders::create_text_field("Pays Out", row.payout)));
     std::size_t next = 0;
     for (const auto& role : row.roles) {
         if (role.name.empty())
@@ -53,11 +57,12 @@ void append_accounts(Rows& rows, const Instruction& instruction, const layout::I
         if (role.position < instruction.accounts.size())
             rows.push_back(create_account_field(role.name, instruction, role.position));
     }
-    for (std::size_t i = next; i < instruction.accounts.size(); ++i)
-        rows.push_back(create_account_field(
-            fmt::format("{} {}", instruction.accounts[i].is_signer ? "Multisig Signer" : "Additional Account",
-                        i - next + 1),
-            instruction, i));
+    for (std::size_t i = next; i < instruction.accounts.size(); ++i) {
+        const auto label = !row.others.empty()                 ? row.others
+                           : instruction.accounts[i].is_signer ? "Multisig Signer"
+                                                               : "Additional Account";
+        rows.push_back(create_account_field(fmt::format("{} {}", label, i - next + 1), instruction, i));
+    }
 }
 
 } // namespace quorvant_solana::presets

@@ -14,7 +14,6 @@ namespace
 {
 
 using namespace quorvant::field_builders;
-using quorvant::Completeness;
 namespace layout = trenvik::layout;
 using enum layout::Kind;
 
@@ -29,7 +28,7 @@ constexpr std::array<layout::Argument, 5> new_mint = {
 constexpr layout::Instruction instructions[] = {
     {0, "Initialize Mint", {}, new_mint, {{{"Token Mint", 0}, {"Rent Sysvar", 1}}}},
     {1, "Initialize Token Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Owner", 2}, {"Rent Sysvar", 3}}}},
-    {2, "Initialize Multisig", {}, {signers_needed}, {{{"Multisig", 0}, {"Rent Sysvar", 1}}}},
+    {2, "Initialize Multisig", {}, {signers_needed}, {{{"Multisig", 0}, {"Rent Sysvar", 1}}}, "Multisig Signer"},
     {3, "Transfer", {}, {amount}, {{{"Source", 0}, {"Destination", 1}, {"Owner", 2}}}},
     {4, "Approve", {}, {amount}, {{{"Source", 0}, {"Delegate", 1}, {"Owner", 2}}}},
     {5, "Revoke", {}, {}, {{{"Source", 0}, {"Owner", 1}}}},
@@ -40,7 +39,7 @@ constexpr layout::Instruction instructions[] = {
      {{{"Account", 0}, {"Current Authority", 1}}}},
     {7, "Mint To", "Mint To: {0}", {amount}, {{{"mint", 0}, {"account", 1}, {"mintAuthority", 2}}}},
     {8, "Burn", {}, {amount}, {{{"Account", 0}, {"Token Mint", 1}, {"Owner", 2}}}},
-    {9, "Close Account", {}, {}, {{{"Account", 0}, {"Destination of All Its SOL", 1}, {"Owner", 2}}}},
+    {9, "Close Account", {}, {}, {{{"Account", 0}, {"Destination", 1}, {"Owner", 2}}}, {}, everything_held},
     {10, "Freeze Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Freeze Authority", 2}}}},
     {11, "Thaw Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Freeze Authority", 2}}}},
     {12,
@@ -62,7 +61,7 @@ constexpr layout::Instruction instructions[] = {
     {16, "Initialize Token Account (v2)", {}, {owner}, {{{"Account", 0}, {"Token Mint", 1}, {"Rent Sysvar", 2}}}},
     {17, "Sync Native", {}, {}, {{{"Account", 0}}}},
     {18, "Initialize Token Account (v3)", {}, {owner}, {{{"Account", 0}, {"Token Mint", 1}}}},
-    {19, "Initialize Multisig (v2)", {}, {signers_needed}, {{{"Multisig", 0}}}},
+    {19, "Initialize Multisig (v2)", {}, {signers_needed}, {{{"Multisig", 0}}}, "Multisig Signer"},
     {20, "Initialize Mint (v2)", {}, new_mint, {{{"Token Mint", 0}}}},
     {21, "Get Account Data Size", {}, {}, {{{"Token Mint", 0}}}},
     {22, "Initialize Immutable Owner", {}, {}, {{{"Account", 0}}}},
@@ -87,15 +86,14 @@ quorvant::Result<Shown> spl_token(const Instruction& instruction)
     const auto decoded = layout::decode({instructions, 1}, instruction.data);
     const bool has_type = decoded && decoded->instruction->arguments[0].name == authority_type.name;
     if (!decoded || (has_type && decoded->number(0) >= std::size(authority_types)))
-        return undecoded(instruction, "SPL Token (unparsed)", {});
+        return undecoded(instruction, "SPL Token (unparsed)", {}, "Raw Data");
 
     const auto& row = *decoded->instruction;
     auto texts = texts_of(*decoded);
     if (has_type)
         texts[0] = authority_types[decoded->number(0)];
     const auto mint = mint_of(instruction, row);
-    const bool has_amount = row.arguments[0].name == amount.name;
-    if (has_amount)
+    if (row.arguments[0].name == amount.name)
         texts[0] = amount_with_unit(mint, decoded->number(0));
 
     auto title = title_of(row, texts);
@@ -103,11 +101,8 @@ quorvant::Result<Shown> spl_token(const Instruction& instruction)
         title,
         {create_text_field("Instruction", title)},
         {create_text_field("Program ID", instruction.program.text), create_text_field("Instruction", row.name)}};
-    // Base units leave open how much they are, unless their decimals are given.
-    const bool is_clear = !has_amount || lookup_token(mint) != nullptr || row.arguments[1].name == decimals.name;
-    const auto said = is_clear ? Completeness::Complete : Completeness::Partial;
     for (std::size_t i = 0; i < texts.size(); ++i)
-        shown.expanded.push_back(marked(said, create_text_field(row.arguments[i].name, texts[i])));
+        shown.expanded.push_back(create_text_field(row.arguments[i].name, texts[i]));
     append_accounts(shown.expanded, instruction, row);
     shown.expanded.push_back(create_raw_data_field(instruction.data));
     return shown;

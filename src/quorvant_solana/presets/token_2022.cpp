@@ -60,7 +60,9 @@ constexpr Form forms[] = {
       "closeAccount",
       "Close Account",
       {},
-      {{{"Token Account", 0}, {"Destination of All Its SOL", 1}, {"Owner", 2}}}},
+      {{{"Token Account", 0}, {"Destination", 1}, {"Owner", 2}}},
+      {},
+      everything_held},
      "Close Account",
      "Close Account"},
     {{10, "freezeAccount", "Freeze Account", {}, {{{"Token Account", 0}, mint, {"Freeze Authority", 2}}}},
@@ -192,8 +194,7 @@ std::string append_amount(Shown& shown, const layout::Instruction& row, const la
         is_scaled ? in_tokens(number, decoded.number(1), mint_address) : amount_with_unit(mint_address, number);
     auto& rows = shown.expanded;
     shown.condensed.push_back(create_text_field("Amount", text));
-    const bool is_clear = is_scaled || lookup_token(mint_address) != nullptr; // base units leave open how much they are
-    rows.push_back(marked(is_clear ? Completeness::Complete : Completeness::Partial, shown.condensed.back()));
+    rows.push_back(shown.condensed.back());
     rows.push_back(*create_number_field("Raw Amount", std::to_string(number), ""));
     if (is_scaled)
         rows.push_back(*create_number_field("Decimals", std::to_string(decoded.number(1)), ""));
@@ -254,7 +255,7 @@ quorvant::Result<Shown> token_2022(const Instruction& instruction)
 {
     auto shown = try_show(instruction);
     if (!shown)
-        return undecoded(instruction, "Token 2022 (unparsed)", shown.error());
+        return undecoded(instruction, "Token 2022 (unparsed)", shown.error(), "Raw Data");
     shown->fallback_text = fmt::format("Token 2022: {}\nProgram ID: {}", shown->title, instruction.program.text);
     return *std::move(shown);
 }

@@ -1,4 +1,5 @@
 #include "base/hex.h"
+#include "base/text.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/arg_rendering.h"
 #include "quorvant_solana/idl_registry.h"
@@ -19,6 +20,13 @@ namespace
 {
 
 using namespace quorvant::field_builders;
+using quorvant::AnnotatedPayloadField;
+
+AnnotatedPayloadField program_field(const ProgramIdl& program)
+{
+    return create_text_field("Program", program.idl_name ? fmt::format("{} (name: {})", program.name, *program.idl_name)
+                                                         : program.name);
+}
 
 // The names of accounts and arguments are the sender's, so they hold plain characters alone.
 Shown show(const ProgramIdl& program, const Described& described)
@@ -27,15 +35,14 @@ Shown show(const ProgramIdl& program, const Described& described)
     const auto name = create_text_field("Instruction", charset_safe(described.idl->name));
     Rows arguments;
     for (const auto& [key, value] : (*described.args).items())
-        arguments.push_back(create_text_field(charset_safe(key), format_arg_value(value)));
+        arguments.push_back(create_text_field(charset_safe(key), base::neutralize(value.dump())));
 
     Shown shown{program.name + " (IDL)"};
     if (!program.is_verified)
         shown.condensed.push_back(create_text_field(
             "Warning", "What this instruction is said to be comes with the request and is not verified"));
     shown.expanded = shown.condensed;
-    shown.condensed.push_back(create_text_field(
-        "Program", program.idl_name ? fmt::format("{} (name: {})", program.name, *program.idl_name) : program.name));
+    shown.condensed.push_back(program_field(program));
     shown.condensed.push_back(name);
     std::ranges::copy(arguments, std::back_inserter(shown.condensed));
 
@@ -45,7 +52,7 @@ Shown show(const ProgramIdl& program, const Described& described)
     rows.push_back(name);
     rows.push_back(create_text_field("Discriminator", base::hex(*described.idl->discriminator)));
     for (std::size_t i = 0; i < instruction.accounts.size(); ++i)
-        rows.push_back(create_account_field(charset_safe(described.account_name(i)), instruction, i));
+        rows.push_back(described.account_field(charset_safe(described.account_name(i)), i));
     std::ranges::move(arguments, std::back_inserter(rows));
     return shown;
 }
@@ -54,17 +61,24 @@ Shown show(const ProgramIdl& program, const Described& described)
 
 Shown unknown_program(const Instruction& instruction)
 {
-    const auto program = instruction.idls != nullptr && instruction.program.address != nullptr
-                             ? instruction.idls->find(*instruction.program.address)
-                             : std::nullopt;
-    if (!program)
-        return undecoded(instruction, std::string(instruction.program.text), {});
+    const auto* id = instruction.program.address;
+    const auto program = instruction.idls != nullptr && id != nullptr ? instruction.idls->find(*id) : std::nullopt;
+    if (!program) {
+        const auto* known = id != nullptr ? find_program(*id) : nullptr;
+        auto shown = undecoded(instruction, std::string(known != nullptr ? known->name : instruction.program.text), {});
+        shown.condensed = {create_text_field("Program", shown.title)};
+        return shown;
+    }
     const auto& idl = program->record.document->idl();
-    const Program row{.id = *instruction.program.address, .name = program->name};
+    const Program row{.id = *id, .name = program->name};
     const auto described = idl ? describe(instruction, row, *idl) : std::unexpected(idl.error());
-    if (!described)
-        return undecoded(instruction, program->name + " (IDL)", "IDL parsing failed - showing raw data");
-    return show(*program, *described);
+    if (described)
+        return show(*program, *described);
+    auto shown = undecoded(instruction, program->name + " (IDL)", {});
+    shown.condensed = {program_field(*program)};
+    shown.expanded.insert(shown.expanded.begin() + 1,
+                          create_text_field("Status", "IDL parsing failed - showing raw data"));
+    return shown;
 }
 
 } // namespace quorvant_solana::presets

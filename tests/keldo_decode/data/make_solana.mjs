@@ -2,8 +2,9 @@
 // folder outside of this tree where
 //     npm install @solana/web3.js@1 @solana/spl-token@0.4 @sqds/multisig@2
 // has been done:
-//     node make_solana.mjs > solana.json
+//     node make_solana.mjs .../tests/quorvant_solana/data/instructions.json > solana.json
 import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import * as token from '@solana/spl-token';
 import * as web3 from '@solana/web3.js';
 import * as squads from '@sqds/multisig';
@@ -51,11 +52,36 @@ const withByteBehindMessage = instruction => {
     return new TransactionInstruction({ ...instruction, data });
 };
 
+// Instructions of programs with clients of their own, which stand in that file with the account that signs them.
+const made = JSON.parse(readFileSync(process.argv[2]));
+const user = new PublicKey(made.signer);
+const call = name => new TransactionInstruction({
+    programId: new PublicKey(made[name].program), data: Buffer.from(made[name].data, 'hex'),
+    keys: made[name].accounts.map(text => ({ pubkey: new PublicKey(text), isSigner: text === made.signer, isWritable: true })) });
+const calls = name => request(message([call(name)], user).compileToLegacyMessage().serialize(), user);
+const raydium = new PublicKey('CPMMoo8L3F4NbTegBCKVNunggL7H1ZpdTHKxQB5qKP1C');
+
 const plain = legacy(transfer);
 console.log(JSON.stringify({
     payment: request(plain),
     payment_paid_by_another: request(message([transfer], other).compileToLegacyMessage().serialize()),
     token_payment: request(v0([], tokenTransfer)),
+    token_payment_in_base_units: request(legacy(
+        token.createTransferInstruction(source, destination, account, 250_750_000),
+        token.createTransferInstruction(source, destination, account, 250_750_000, [], token.TOKEN_2022_PROGRAM_ID))),
+    closed_token_accounts: request(legacy(
+        token.createCloseAccountInstruction(source, bob, account),
+        token.createCloseAccountInstruction(source, bob, account, [], token.TOKEN_2022_PROGRAM_ID))),
+    new_token_multisig: request(legacy(token.createInitializeMultisigInstruction(program, [bob, account, other], 2))),
+    loan_taken_back: calls('jupiter_lend_withdraw_all'),
+    lists_of_small_numbers: calls('stabble_withdraw'),
+    account_left_out: calls('openbook_events'),
+    program_without_document: request(legacy(new TransactionInstruction({
+        programId: new PublicKey('MemoSq4gqABAXKb96qnH8TysNcWxMyWCqXgDLGmfcHr'), data: Buffer.from('rent'), keys: [] }))),
+    refused_by_programs: request(legacy(
+        ...[token.TOKEN_PROGRAM_ID, token.TOKEN_2022_PROGRAM_ID, squads.PROGRAM_ID, raydium].map(programId =>
+            new TransactionInstruction({ programId, data: Buffer.from('c0ffee', 'hex'),
+                                         keys: [{ pubkey: bob, isSigner: false, isWritable: true }] })))),
     with_lookup_table: request(v0([lookupTable(source, destination, usdc)], tokenTransfer)),
     unknown_program: request(legacy(transfer, unknown)),
     vault_payment: request(legacy(vaultTransaction(vaultTransfer))),

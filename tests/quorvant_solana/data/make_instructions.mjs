@@ -122,6 +122,8 @@ const instructions = {
     drift_oracle: await call('drift', 'updateSpotMarketOracle', [key('oracle'), { pyth: {} }, false]),
     marginfi_withdraw: await call('marginfi', 'lendingAccountWithdraw', [amounts[0], true], { authority: signer },
         [key('bank'), key('price')]),
+    stabble_withdraw: await call('stable_swap', 'withdraw', [amounts[0], [new BN(100), new BN(0)]], { user: signer }),
+    openbook_events: await call('openbook_v2', 'consumeEvents', [new BN(8)]),
     jupiter_perps: await call('perpetuals', 'addLiquidity',
         [{ tokenAmountIn: amounts[0], minLpAmountOut: new BN(9), tokenAmountPreSwap: null }], { owner: signer }),
 };
