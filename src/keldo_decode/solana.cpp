@@ -48,11 +48,11 @@ std::string list(base::ByteView indexes)
 
 Result<void> show(const Message& message, const Request&, Review& review)
 {
+    const auto& [_, signer, index] = std::get<SolanaMessage>(review.sign);
     const auto payload = quorvant_solana::SolanaQuorvantConverter().to_quorvant_payload(
-        {trenvik::Transaction{{}, message}}, {.decode_transfers = true});
+        {trenvik::Transaction{{}, message}}, {.decode_transfers = true, .signer = base::base58(signer)});
     if (!payload)
         return malformed(payload.error().message());
-    const auto& [_, signer, index] = std::get<SolanaMessage>(review.sign);
     auto& rows = review.rows;
     rows.local("Fee Payer", fmt::format("{} ({} account)", base::base58(message.account_keys.front()),
                                         index == 0 ? "this" : "another"));

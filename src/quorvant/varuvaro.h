@@ -22,6 +22,7 @@ struct QuorvantOptions {
     std::optional<ChainMetadata> metadata = {};
     bool decode_transfers = false;
     bool include_intermediate_output = false;
+    std::optional<std::string> signer = {}; // whose account is asked to sign; by default the one that pays
 };
 
 struct ConversionResult {

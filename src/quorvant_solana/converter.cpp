@@ -89,7 +89,8 @@ quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& messa
     const bool is_v0 = message.version == trenvik::Version::V0;
     if (message.account_keys.empty())
         return refuse(fmt::format("{} transaction has no account keys", is_v0 ? "v0" : "legacy"));
-    auto decoded = decode_instructions(message, confidential_transfer_hints(metadata_of(options)), idls);
+    const auto sender = options.signer.value_or(base::base58(message.account_keys[0]));
+    auto decoded = decode_instructions(message, sender, confidential_transfer_hints(metadata_of(options)), idls);
 
     std::string title = options.transaction_name.value_or(is_v0 ? "Solana V0 Transaction" : "Solana Transaction");
     std::optional<std::string> subtitle;
@@ -97,7 +98,7 @@ quorvant::Result<SignablePayload> show_transaction(const trenvik::Message& messa
     if (decoded.summary && !options.transaction_name) {
         title = std::move(decoded.summary->title);
         subtitle = std::move(decoded.summary->subtitle);
-        fields.push_back(create_address_field("From", base::base58(message.account_keys[0])));
+        fields.push_back(create_address_field("From", sender));
         std::ranges::move(decoded.summary->fields, std::back_inserter(fields));
     }
     if (decoded.priority_fee)

@@ -122,7 +122,6 @@ Instruction Instructions::operator[](std::size_t index)
             .accounts = own_,
             .data = compiled.data,
             .index = index,
-            .sender = payer(),
             .siblings = compiled_};
 }
 
@@ -131,8 +130,8 @@ bool is_too_large(const trenvik::Message& message)
     return write(message).size() > 65'536;
 }
 
-DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
-                                        const IdlRegistry& idls)
+DecodedInstructions decode_instructions(const trenvik::Message& message, std::string_view sender,
+                                        const ConfidentialTransferHints& hints, const IdlRegistry& idls)
 {
     Instructions instructions(message);
     DecodedInstructions decoded;
@@ -145,6 +144,7 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, const C
     SummaryAccumulator accumulator;
     for (std::size_t i = 0; i < instructions.size(); ++i) {
         auto instruction = instructions[i];
+        instruction.sender = sender;
         instruction.idls = &idls;
         if (const auto hint = hints.find(static_cast<std::uint32_t>(i)); hint != hints.end())
             instruction.confidential_transfer_hint = hint->second;

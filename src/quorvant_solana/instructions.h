@@ -9,6 +9,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace quorvant_solana
@@ -31,9 +32,6 @@ public:
 
     std::size_t size() const { return compiled_.size(); }
 
-    // The first account, which pays the fee.
-    std::string_view payer() const { return accounts_[0].text; }
-
 private:
     std::span<const trenvik::CompiledInstruction> compiled_;
     std::vector<std::string> texts_;
@@ -54,8 +52,9 @@ struct DecodedInstructions {
     std::optional<quorvant::SignablePayloadField> priority_fee;
 };
 
-DecodedInstructions decode_instructions(const trenvik::Message& message, const ConfidentialTransferHints& hints,
-                                        const IdlRegistry& idls);
+// `sender` is who is asked to sign.
+DecodedInstructions decode_instructions(const trenvik::Message& message, std::string_view sender,
+                                        const ConfidentialTransferHints& hints, const IdlRegistry& idls);
 
 // Shows the instructions that another one carries, in whose name `sender` acts, and puts them at a place of its rows.
 // If one of them can't be read, then neither can the one that carries it.

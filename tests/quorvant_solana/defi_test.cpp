@@ -234,7 +234,7 @@ TEST(DeFi, ShowsSwapsWithAccountsFromLookupTables)
 {
     auto swap = fixtures()["jupiter_exact_out"];
     swap["accounts"][4] = "unresolved(9): entry 1 of lookup table T"; // the mint of what comes out
-    test::expect_text("jupiter_lookup_table", outline(show(Call(swap))));
+    test::expect_text("jupiter_lookup_table", outline(show(Call(swap, fixtures()["signer"]))));
 }
 
 // A transaction that does one thing with the signer's own money is named after it.

@@ -166,7 +166,7 @@ void jupiter_earn(const Described& described, Shown& shown)
     // The accounts' names alone don't say whose the recipient is.
     shown.expanded.insert(shown.expanded.begin(), rows.begin(), rows.end());
 
-    if (signer == nullptr || signer->text != described.instruction->sender || action->recipient_check != Ownership::Own)
+    if (action->recipient_check != Ownership::Own)
         return;
     shown.summary = {
         .title = shown.title,

@@ -5,6 +5,7 @@
 #include "quorvant_solana/tokens.h"
 
 #include <algorithm>
+#include <limits>
 
 #include <fmt/format.h>
 
@@ -14,6 +15,7 @@ namespace
 {
 
 using namespace quorvant::field_builders;
+using quorvant::AnnotatedPayloadField;
 using quorvant::Completeness;
 
 // The instructions that swap, and the arguments that hold what goes in and what comes out. Where nothing holds what
@@ -23,6 +25,8 @@ constexpr struct Route {
     std::string_view title;
     const char* in = "in_amount";
     const char* out = "quoted_out_amount";
+
+    constexpr bool has_exact_output() const { return std::string_view(out) == "out_amount"; }
 } routes[] = {
     {"route", "Jupiter Swap"},
     {"exact_out_route", "Jupiter Exact Out Route", "quoted_in_amount", "out_amount"},
@@ -110,6 +114,21 @@ const Account* source_mint(const Described& described)
     return source != nullptr && ownership_of(described, *source, mint) == Ownership::Own ? mint : nullptr;
 }
 
+// What the slippage leaves of the quote is all that the program promises. The quote already counts the platform's fee.
+AnnotatedPayloadField create_limit_field(const Described& described, const Route& route, const Tokens& in,
+                                         const Tokens& out)
+{
+    constexpr base::U128 whole = 10'000;
+    const base::U128 slippage = described.number("slippage_bps").value_or(0);
+    if (!route.has_exact_output()) {
+        const auto least = *out.amount * (whole - std::min(slippage, whole)) / whole;
+        return create_text_field("Minimum received", Tokens{out.mint, static_cast<std::uint64_t>(least)}.phrase());
+    }
+    const auto most = std::min<base::U128>((*in.amount * (whole + slippage) + whole - 1) / whole,
+                                           std::numeric_limits<std::uint64_t>::max());
+    return create_text_field("Maximum paid", Tokens{in.mint, static_cast<std::uint64_t>(most)}.phrase());
+}
+
 void append_rates(Rows& rows, const Described& described)
 {
     for (const auto& rate : rates) {
@@ -138,6 +157,7 @@ void jupiter_swap(const Described& described, Shown& shown)
     shown.expanded = {create_text_field("Program ID", described.instruction->program.text)};
     in.append_rows(shown.expanded, "Input", "Input Amount");
     out.append_rows(shown.expanded, "Output", "Quoted Output Amount");
+    shown.expanded.push_back(create_limit_field(described, *route, in, out));
     if (const auto* recipient = token_account(described, "destination"))
         shown.expanded.push_back(create_recipient_field(*recipient, ownership_of(described, *recipient, out.mint)));
     append_rates(shown.expanded, described);

@@ -33,10 +33,12 @@ Ownership ownership(const Described& described, const Account& recipient, const 
         !is_known(program) || std::ranges::find(token_programs, *program->address) != std::end(token_programs);
     if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program)
         return Ownership::Unverified;
-    const bool is_own = std::ranges::any_of(token_programs, [&](const Address& token_program) {
-        return *recipient.address ==
-               trenvik::get_associated_token_address_with_program_id(*wallet->address, *mint->address, token_program);
-    });
+    // A wallet that acts for the sender may be a delegate's, and then its accounts are somebody else's.
+    const bool is_own = wallet->text == described.instruction->sender &&
+                        std::ranges::any_of(token_programs, [&](const Address& token_program) {
+                            return *recipient.address == trenvik::get_associated_token_address_with_program_id(
+                                                             *wallet->address, *mint->address, token_program);
+                        });
     return is_own ? Ownership::Own : Ownership::Other;
 }
 

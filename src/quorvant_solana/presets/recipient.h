@@ -5,7 +5,8 @@
 namespace quorvant_solana::presets
 {
 
-// Whose account tokens are paid into, as far as its address tells: a wallet's own is derived from the wallet.
+// Whose account tokens are paid into, as far as its address tells: the sender's own is derived from the sender's
+// wallet.
 enum class Ownership : std::uint8_t { Own, Other, Unverified };
 
 Ownership ownership(const Described& described, const Account& recipient, const Account* wallet, const Account* mint);

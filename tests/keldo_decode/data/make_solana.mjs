@@ -58,8 +58,10 @@ const user = new PublicKey(made.signer);
 const call = name => new TransactionInstruction({
     programId: new PublicKey(made[name].program), data: Buffer.from(made[name].data, 'hex'),
     keys: made[name].accounts.map(text => ({ pubkey: new PublicKey(text), isSigner: text === made.signer, isWritable: true })) });
-const calls = name => request(message([call(name)], user).compileToLegacyMessage().serialize(), user);
+const calls = (name, payer = user) => request(message([call(name)], payer).compileToLegacyMessage().serialize(), user);
 const raydium = new PublicKey('CPMMoo8L3F4NbTegBCKVNunggL7H1ZpdTHKxQB5qKP1C');
+const delegate = key('delegate');
+const approval = token.createApproveInstruction(token.getAssociatedTokenAddressSync(usdc, user), delegate, user, 1_500_000);
 
 const plain = legacy(transfer);
 console.log(JSON.stringify({
@@ -73,6 +75,10 @@ console.log(JSON.stringify({
         token.createCloseAccountInstruction(source, bob, account),
         token.createCloseAccountInstruction(source, bob, account, [], token.TOKEN_2022_PROGRAM_ID))),
     new_token_multisig: request(legacy(token.createInitializeMultisigInstruction(program, [bob, account, other], 2))),
+    swap_paid_by_another: calls('jupiter_exact_out', other),
+    swap_promising_nothing: calls('jupiter_promising_nothing'),
+    swap_by_a_delegate: request(
+        message([approval, call('jupiter_by_a_delegate')], delegate).compileToLegacyMessage().serialize(), user),
     loan_taken_back: calls('jupiter_lend_withdraw_all'),
     lists_of_small_numbers: calls('stabble_withdraw'),
     account_left_out: calls('openbook_events'),

@@ -24,7 +24,8 @@ const key = (name) => new PublicKey(digest(name));
 const signer = Keypair.fromSeed(digest('signer')).publicKey;
 const usdc = new PublicKey('EPjFWdd5AufqSSqeM2qN1xzybapC8G4wEGGkZwyTDt1v');
 const sol = new PublicKey('So11111111111111111111111111111111111111112');
-const own = (mint) => getAssociatedTokenAddressSync(mint, signer);
+const delegate = key('delegate');
+const own = (mint, owner = signer) => getAssociatedTokenAddressSync(mint, owner);
 
 // Anchor's client, with the program's document in the form that the client reads.
 function program(name) {
@@ -77,6 +78,10 @@ const instructions = {
     jupiter_exact_out: await call('jupiter_v6', 'exactOutRouteV2', [...amounts.toReversed(), 50, 0, 10, routeV2], swapper),
     jupiter_unknown_tokens: await call('jupiter_v6', 'routeV2', [...amounts, 50, 0, 0, routeV2],
         { ...swapper, sourceMint: key('coin'), destinationMint: key('other coin') }),
+    jupiter_promising_nothing: await call('jupiter_v6', 'sharedAccountsRoute', [0, route, ...amounts, 10_000, 0],
+        { ...swapper, sourceTokenAccount: own(usdc), destinationTokenAccount: own(sol) }),
+    jupiter_by_a_delegate: await call('jupiter_v6', 'routeV2', [...amounts, 50, 0, 0, routeV2],
+        { ...swapper, userTransferAuthority: delegate, destinationTokenAccount: own(sol, delegate) }),
     jupiter_ledger: await call('jupiter_v6', 'routeWithTokenLedger', [route, amounts[1], 50, 0], swapper),
 
     jupiter_lend_deposit: await earn.getDepositIx({ ...lend, amount: amounts[0] }),
