@@ -220,8 +220,7 @@ std::expected<void, std::string> withdraw(Shown& shown, Parts& parts)
     const auto amount = base::read_little_endian<std::uint64_t>(parts.header.subspan(8));
     const bool is_sol = parts.instruction.accounts.size() < 7;
     parts.texts.push_back(is_sol ? format_lamports_with_sol(amount) : fmt::format("{} base units of a token", amount));
-    shown.expanded.push_back(marked(is_sol ? Completeness::Complete : Completeness::Partial,
-                                    create_text_field("Amount", parts.texts.back())));
+    shown.expanded.push_back(create_text_field("Amount", parts.texts.back()));
     return other(shown, parts);
 }
 

@@ -212,7 +212,7 @@ std::string append_authority(Shown& shown, const layout::Decoded& decoded)
     auto& rows = shown.expanded;
     const bool is_known = decoded.number(0) < std::size(authority_types);
     shown.condensed.push_back(create_text_field("Authority Type", type));
-    rows.push_back(marked(is_known ? Completeness::Complete : Completeness::Partial, shown.condensed.back()));
+    rows.push_back(marked(is_known ? Completeness::Complete : Completeness::Undecoded, shown.condensed.back()));
     rows.push_back(*create_number_field("Authority Type ID", std::to_string(decoded.number(0)), ""));
     rows.push_back(
         create_text_field("New Authority", has_successor ? text_of(decoded.arguments[1]) : "None (Remove Authority)"));
