@@ -100,18 +100,17 @@ const Account* token_account(const Described& described, std::string_view side)
     return account != nullptr ? account : described.account(fmt::format("user_{}_token_account", side));
 }
 
-Ownership ownership_of(const Described& described, const Account& account, const Account* mint)
+const Account* authority_of(const Described& described)
 {
-    return ownership(described, account, described.account("user_transfer_authority"), mint);
+    return described.account("user_transfer_authority");
 }
 
 // What goes in is of the mint that the instruction names if the account is the signer's own for it. What any other one
 // holds, only the chain knows.
 const Account* source_mint(const Described& described)
 {
-    const auto* source = token_account(described, "source");
     const auto* mint = described.account("source_mint");
-    return source != nullptr && ownership_of(described, *source, mint) == Ownership::Own ? mint : nullptr;
+    return is_derived(token_account(described, "source"), authority_of(described), mint) ? mint : nullptr;
 }
 
 // What the slippage leaves of the quote is all that the program promises. The quote already counts the platform's fee.
@@ -159,7 +158,8 @@ void jupiter_swap(const Described& described, Shown& shown)
     out.append_rows(shown.expanded, "Output", "Quoted Output Amount");
     shown.expanded.push_back(create_limit_field(described, *route, in, out));
     if (const auto* recipient = token_account(described, "destination"))
-        shown.expanded.push_back(create_recipient_field(*recipient, ownership_of(described, *recipient, out.mint)));
+        shown.expanded.push_back(
+            create_recipient_field(*recipient, ownership(described, *recipient, authority_of(described), out.mint)));
     append_rates(shown.expanded, described);
     accounts(shown.expanded, described);
     shown.expanded.push_back(create_raw_data_field(described.instruction->data));

@@ -26,20 +26,25 @@ constexpr struct {
 
 } // namespace
 
+bool is_derived(const Account* account, const Account* wallet, const Account* mint)
+{
+    return is_known(account) && is_known(wallet) && is_known(mint) &&
+           std::ranges::any_of(token_programs, [&](const Address& token_program) {
+               return *account->address == trenvik::get_associated_token_address_with_program_id(
+                                               *wallet->address, *mint->address, token_program);
+           });
+}
+
 Ownership ownership(const Described& described, const Account& recipient, const Account* wallet, const Account* mint)
 {
+    const auto sender = described.instruction->sender;
     const auto* program = described.account("token_program");
     const bool is_token_program =
         !is_known(program) || std::ranges::find(token_programs, *program->address) != std::end(token_programs);
-    if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program)
+    if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program || sender.empty())
         return Ownership::Unverified;
     // A wallet that acts for the sender may be a delegate's, and then its accounts are somebody else's.
-    const bool is_own = wallet->text == described.instruction->sender &&
-                        std::ranges::any_of(token_programs, [&](const Address& token_program) {
-                            return *recipient.address == trenvik::get_associated_token_address_with_program_id(
-                                                             *wallet->address, *mint->address, token_program);
-                        });
-    return is_own ? Ownership::Own : Ownership::Other;
+    return wallet->text == sender && is_derived(&recipient, wallet, mint) ? Ownership::Own : Ownership::Other;
 }
 
 quorvant::AnnotatedPayloadField create_recipient_field(const Account& recipient, Ownership ownership)

@@ -5,8 +5,10 @@
 namespace quorvant_solana::presets
 {
 
-// Whose account tokens are paid into, as far as its address tells: the sender's own is derived from the sender's
-// wallet.
+// Whether an account is a wallet's own for a mint: then its address is derived from both.
+bool is_derived(const Account* account, const Account* wallet, const Account* mint);
+
+// Whose account tokens are paid into, as far as its address tells.
 enum class Ownership : std::uint8_t { Own, Other, Unverified };
 
 Ownership ownership(const Described& described, const Account& recipient, const Account* wallet, const Account* mint);

@@ -41,12 +41,12 @@ Rows::iterator find_row(Rows& rows, std::string_view label)
     });
 }
 
-// The vault acts for the multisig; a batch doesn't say which vault it belongs to.
+// The vault acts for the multisig. A batch doesn't say which vault it belongs to, so nobody is known to act.
 std::string sender_of(const Described& described, const std::optional<std::uint8_t>& vault_index)
 {
     const auto* multisig = described.account("multisig");
     if (!vault_index || !is_known(multisig))
-        return std::string(described.instruction->sender);
+        return "";
     return base::base58(trenvik::find_program_address(
         {base::bytes_of("multisig"), *multisig->address, base::bytes_of("vault"), base::ByteView(&*vault_index, 1)},
         described.program->id));

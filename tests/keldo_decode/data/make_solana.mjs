@@ -42,9 +42,9 @@ const vaultTransfer = SystemProgram.transfer({ fromPubkey: vault, toPubkey: bob,
 const vaultTransaction = (...instructions) => squads.instructions.vaultTransactionCreate({
     multisigPda, transactionIndex: 7n, creator: account, vaultIndex: 2, ephemeralSigners: 0, memo: 'rent',
     addressLookupTableAccounts: [], transactionMessage: message(instructions, vault) });
-const batch = squads.instructions.batchAddTransaction({
+const batch = transactionMessage => squads.instructions.batchAddTransaction({
     multisigPda, member: account, batchIndex: 3n, transactionIndex: 1, vaultIndex: 2, ephemeralSigners: 0,
-    addressLookupTableAccounts: [], transactionMessage: message([vaultTransfer], vault) });
+    addressLookupTableAccounts: [], transactionMessage });
 const withByteBehindMessage = instruction => {
     const end = 14 + instruction.data.readUInt32LE(10);
     const data = Buffer.concat([instruction.data.subarray(0, end), Buffer.from([0]), instruction.data.subarray(end)]);
@@ -91,7 +91,8 @@ console.log(JSON.stringify({
     with_lookup_table: request(v0([lookupTable(source, destination, usdc)], tokenTransfer)),
     unknown_program: request(legacy(transfer, unknown)),
     vault_payment: request(legacy(vaultTransaction(vaultTransfer))),
-    vault_batch: request(legacy(batch)),
+    vault_batch: request(legacy(batch(message([vaultTransfer], vault)))),
+    vault_batch_of_a_swap: request(legacy(batch(message([call('jupiter_exact_out')], user)))),
     vault_unknown_program: request(legacy(vaultTransaction(vaultTransfer, unknown))),
     vault_with_trailing_byte: request(legacy(withByteBehindMessage(vaultTransaction(vaultTransfer)))),
     no_signer: request(plain, bob),
