@@ -1,6 +1,5 @@
 #include "keldo_decode/ethereum.h"
 
-#include "base/hex.h"
 #include "keldo_decode/review/store.h"
 #include "quorvant_ethereum/converter.h"
 #include "quorvant_ethereum/rlp.h"
@@ -29,7 +28,7 @@ Result<EthereumTransactionWrapper> read(const Request& request)
 {
     if (has_other_type(request.payload))
         return unsupported("transaction type");
-    auto wrapper = EthereumTransactionWrapper::from_string(base::prefixed_hex(request.payload));
+    auto wrapper = EthereumTransactionWrapper::from_bytes(request.payload);
     if (!wrapper)
         return malformed(wrapper.error().message());
     if (!wrapper->transaction.chain_id)

@@ -272,6 +272,14 @@ Result<EthereumTransaction> decode_encoded(std::string_view text, const Ethereum
     return decode_bytes(TRY(read_bytes(text)), options);
 }
 
+std::expected<EthereumTransactionWrapper, TransactionParseError> wrap(Result<EthereumTransaction> transaction,
+                                                                      TransactionParseError::Kind refusal)
+{
+    if (!transaction)
+        return std::unexpected(TransactionParseError{refusal, transaction.error().message()});
+    return EthereumTransactionWrapper{*std::move(transaction)};
+}
+
 bool is_json(std::string_view text)
 {
     const auto start = text.find_first_not_of(" \t\r\n\v\f");
@@ -323,6 +331,12 @@ base::Bytes EthereumTransaction::signing_encoding() const
 }
 
 std::expected<EthereumTransactionWrapper, TransactionParseError>
+EthereumTransactionWrapper::from_bytes(base::ByteView bytes)
+{
+    return wrap(decode_unsigned(bytes), TransactionParseError::Kind::DecodeError);
+}
+
+std::expected<EthereumTransactionWrapper, TransactionParseError>
 EthereumTransactionWrapper::from_string(std::string_view text)
 {
     return from_string_with_options(text, {});
@@ -331,13 +345,9 @@ EthereumTransactionWrapper::from_string(std::string_view text)
 std::expected<EthereumTransactionWrapper, TransactionParseError>
 EthereumTransactionWrapper::from_string_with_options(std::string_view text, const EthereumParseOptions& options)
 {
-    const bool json = is_json(text);
-    auto transaction = json ? decode_json_transaction(text) : decode_encoded(text, options);
-    if (!transaction) {
-        const auto kind = json ? TransactionParseError::Kind::InvalidFormat : TransactionParseError::Kind::DecodeError;
-        return std::unexpected(TransactionParseError{kind, transaction.error().message()});
-    }
-    return EthereumTransactionWrapper{*std::move(transaction)};
+    if (is_json(text))
+        return wrap(decode_json_transaction(text), TransactionParseError::Kind::InvalidFormat);
+    return wrap(decode_encoded(text, options), TransactionParseError::Kind::DecodeError);
 }
 
 } // namespace quorvant_ethereum

@@ -58,10 +58,11 @@ struct EthereumParseOptions {
     bool allow_signed = false; // takes a signed transaction too, and drops its signature
 };
 
-// Reads one transaction in hex, base64 or JSON. Bytes must be exactly what is signed.
+// Reads one transaction, as bytes or as a text in hex, base64 or JSON. Bytes must be exactly what is signed.
 struct EthereumTransactionWrapper {
     EthereumTransaction transaction;
 
+    static std::expected<EthereumTransactionWrapper, quorvant::TransactionParseError> from_bytes(base::ByteView bytes);
     static std::expected<EthereumTransactionWrapper, quorvant::TransactionParseError>
     from_string(std::string_view text);
     static std::expected<EthereumTransactionWrapper, quorvant::TransactionParseError>

@@ -48,6 +48,7 @@ TEST(EthereumTransaction, ReadsWhatItSigns)
          {"eip1559_transfer", "eip1559_access_list", "eip1559_creation", "legacy_eip155", "legacy_any_chain"}) {
         const auto bytes = test::vector("transactions", name);
         EXPECT_EQ(read(hex_of(name)).signing_encoding(), bytes) << name;
+        EXPECT_EQ(EthereumTransactionWrapper::from_bytes(bytes)->transaction, read(hex_of(name))) << name;
         EXPECT_EQ(read(base::base64(bytes)), read(hex_of(name))) << name;
     }
 }
