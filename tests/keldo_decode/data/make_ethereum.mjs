@@ -1,8 +1,9 @@
 // Writes ethereum.json: requests as the SDKs of Ethereum and of Safe make them, each with the digest that these would
 // have signed.
-// Run it in a folder outside of this tree where `npm install viem@2 @safe-global/protocol-kit@8` has been done:
+// Run it in a folder outside of this tree where `npm install viem@2 @safe-global/protocol-kit@8 @safe-global/safe-deployments@1` has been done:
 //     node make_ethereum.mjs > ethereum.json
 import { encodeMultiSendData, generateTypedData } from '@safe-global/protocol-kit';
+import { getMultiSendCallOnlyDeployments, getMultiSendDeployments } from '@safe-global/safe-deployments';
 import { concat, encodeAbiParameters, encodeFunctionData, encodePacked, hashTypedData, keccak256, numberToHex, parseAbi,
          parseAbiParameters, parseEther, parseGwei, serializeTransaction, toHex } from 'viem';
 
@@ -45,11 +46,21 @@ const wrap = [0x0b, parameters('address, uint256', HELD_BY_ROUTER, parseEther('1
 const swap = token => [0x00, parameters('address, uint256, uint256, bytes, bool', SIGNER, parseEther('1'), 2500000000n,
                                         encodePacked(['address', 'uint24', 'address'], [WETH, 500, token]), false)];
 const unknown = [0x10, '0x1234'];
-const execute = (commands, to = ROUTER) => ethereum(transaction({
-    to, value: parseEther('1'),
-    data: call('execute(bytes, bytes[], uint256)', concat(commands.map(([code]) => numberToHex(code, { size: 1 }))),
+
+// The same swap with its output in the router, which pays a part of it to others; and one for an exact output.
+const swapWithin = [0x00, parameters('address, uint256, uint256, bytes, bool', HELD_BY_ROUTER, parseEther('1'), 0n,
+                                     encodePacked(['address', 'uint24', 'address'], [WETH, 500, USDC]), false)];
+const portion = [0x06, parameters('address, address, uint256', USDC, BOB, 25n)];
+const sweep = [0x04, parameters('address, address, uint256', USDC, SIGNER, 2500000000n)];
+const swapForExactly = [0x01, parameters('address, uint256, uint256, bytes, bool', SIGNER, 2500000000n, parseEther('1'),
+                                         encodePacked(['address', 'uint24', 'address'], [USDC, 500, WETH]), false)];
+const unwrap = [0x0c, parameters('address, uint256', SIGNER, 0n)];
+
+const execute = (commands, { to = ROUTER, value = '1', chainId = 1 } = {}) => ethereum(transaction({
+    to, value: parseEther(value), chainId,
+    data: call('execute(bytes, bytes[], uint256)', concat(['0x', ...commands.map(([code]) => numberToHex(code, { size: 1 }))]),
                commands.map(([, input]) => input), 2n ** 256n - 1n),
-}));
+}), { chainId });
 
 // Typed data. Numbers are written as texts, as wallets send them.
 const typedDataRequest = request('ethereum', 'typedData', "m/44'/60'/0'/0/0", key);
@@ -96,12 +107,18 @@ const multiSend = calls => ({
     to: MULTI_SEND, value: '0', operation: 1,
     data: call('multiSend(bytes)', encodeMultiSendData(calls.map(one => ({ operation: 0, data: '0x', value: '0', ...one })))),
 });
+const deployments = ['1.3.0', '1.4.1', '1.5.0'].flatMap(version => [getMultiSendDeployments, getMultiSendCallOnlyDeployments]
+    .flatMap(find => Object.values(find({ version }).deployments).map(({ address }) => address)));
 
 const requests = {
     payment: ethereum(ether),
     payment_elsewhere: ethereum(serializeTransaction(legacy), { chainId: 10 }),
     token_payment: ethereum(transaction({ to: USDC, data: call('transfer(address, uint256)', BOB, 1234567n), accessList })),
+    unknown_token_payment: ethereum(transaction({ to: BOB, data: call('transfer(address, uint256)', ALICE, 250750000n) })),
+    unknown_token_approval: ethereum(transaction({ to: BOB, data: call('approve(address, uint256)', ALICE, 250750000n) })),
+    ether_with_token_call: ethereum(transaction({ to: BOB, value: parseEther('50'), data: call('transfer(address, uint256)', ALICE, 1n) })),
     unknown_call: ethereum(transaction({ to: BOB, data: call('claim(address, uint256)', BOB, 7n) })),
+    creation_without_code: ethereum(transaction({ to: undefined, value: parseEther('50') })),
     creation: ethereum(transaction({ to: undefined, data: '0x6000' })),
     nothing: ethereum(transaction({})),
     other_network: ethereum(ether, { chainId: 5 }),
@@ -112,9 +129,18 @@ const requests = {
 
     swap: execute([wrap, swap(USDC)]),
     swap_for_unknown_token: execute([wrap, swap(BOB)]),
+    swap_within_router: execute([wrap, swapWithin, portion, sweep]),
+    swap_for_exact_output: execute([wrap, swapForExactly, unwrap]),
+    swap_of_open_amount: execute([[0x00, parameters('address, uint256, uint256, bytes, bool', SIGNER, 2n ** 255n, 1n,
+                                                    encodePacked(['address', 'uint24', 'address'], [USDC, 500, WETH]), true)]], { value: '0' }),
+    left_in_router: execute([], { value: '50' }),
+    left_in_router_as_token: execute([wrap], { chainId: 137, to: '0x1095692a6237d83c6a72f3f5efedb9a670c49223' }),
+    left_in_router_by_small_swap: execute([wrap, swap(USDC)], { value: '50' }),
+    left_in_router_by_swap: execute([wrap, swapWithin]),
     swap_and_unknown_command: execute([wrap, unknown]),
     unknown_commands: execute([unknown]),
-    unknown_command_of_older_router: execute([unknown], OLDER_ROUTER),
+    unknown_command_of_older_router: execute([unknown], { to: OLDER_ROUTER }),
+    unknown_command_of_older_router_elsewhere: execute([unknown], { to: '0xcb1355ff08ab38bbce60111f1bb2b784be25d7e8', chainId: 10 }),
 
     typed_data_mail: typedData(mail),
     typed_data_permit: typedData(permit),
@@ -123,12 +149,14 @@ const requests = {
         types: { ...permit.types, EIP712Domain: domainFields.slice(0, 3) },
     }),
     typed_data_everything: typedData(everything),
+    typed_data_number_for_address: typedDataRequest(toHex(JSON.stringify({ ...mail, message: { from: { name: 'Cow', wallet: 7 } } }))),
 
     safe_payment: safe({}),
     safe_call: safe({ data: call('claim(address, uint256)', BOB, 7n) }),
     safe_foreign_code: safe({ operation: 1 }),
     safe_batch: safe(multiSend([{ to: ALICE, value: '1' }, { to: BOB, value: '2' }])),
     safe_batch_within_batch: safe(multiSend([{ to: ALICE, value: '1' }, multiSend([{ to: BOB, value: '2' }, { to: BOB, operation: 1 }])])),
+    safe_batches_of_all_deployments: safe(multiSend(deployments.map(to => ({ ...multiSend([]), to })))),
     safe_refund: safe({ baseGas: '5000000000000', gasPrice: '1', gasToken: USDC, refundReceiver: BOB }),
 };
 
