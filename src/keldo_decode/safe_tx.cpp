@@ -75,16 +75,16 @@ void show_stranger(const Safe& safe, Review& review)
     review.flags.push_back({"Safe not registered: owners and threshold are not verified", FlagLevel::Warning});
 }
 
-void show_registration(const Registration& registration, Review& review)
+void show_registration(const Safe& safe, Review& review)
 {
-    const auto& config = registration.config;
-    review.rows.local("Safe", config.address);
+    const auto& config = safe.registration->config;
+    review.rows.local("Safe", safe.address);
     review.rows.local("Safe version", config.version);
     review.rows.local("Threshold", fmt::format("{} of {}", config.threshold, config.owners.size()));
     for (std::size_t i = 0; i < config.owners.size(); ++i)
         review.rows.local(fmt::format("Owner {}", i + 1),
                           config.owners[i] + (i == config.owner_index ? " (this vault)" : ""));
-    if (registration.cosigner_on_device) {
+    if (safe.registration->cosigner_on_device) {
         review.rows.local("Warning", "another vault on this device is an owner");
         review.flags.push_back(
             {"Another vault on this device is a cosigner. One hacked device defeats the quorum.", FlagLevel::Warning});
@@ -103,7 +103,7 @@ Result<void> show_safe(const Safe& safe, const Request& request, Review& review)
         return refuse(DecodeError::Kind::Multisig,
                       fmt::format("signer {} is not this vault's registered owner key of {}", request.account.path,
                                   safe.address));
-    show_registration(*registration, review);
+    show_registration(safe, review);
     review.multisig_config = registration->config;
     return {};
 }

@@ -113,7 +113,7 @@ TEST(TypedData, KnowsTheSafesOfItsOwnVault)
     const auto review = store.take(store.decode_eip712(request, 0).value(), 0).value();
     EXPECT_EQ(review.completeness(), Completeness::Complete);
     const std::vector<ReviewField> rows{
-        {"Safe", "0x5AFE5AFE5AFE5AFE5AFE5AFE5AFE5AFE5AFE5AFE", true, true},
+        {"Safe", "0x5afe5afE5afE5afE5afE5aFe5aFe5Afe5Afe5AfE", true, true},
         {"Safe version", "1.4.1", true, true},
         {"Threshold", "2 of 2", true, true},
         {"Owner 1", "0x01", true, true},

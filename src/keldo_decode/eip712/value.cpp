@@ -81,6 +81,14 @@ Result<base::Digest> integer_word(const Type& type, std::string_view type_name, 
     return base::big_endian(number->is_negative ? U256(~number->magnitude + 1) : number->magnitude);
 }
 
+// Whatever isn't a number is written as a text, or as a flag.
+Result<void> check_json_type(const Value& value, std::string_view label)
+{
+    if (!value.is_string() && !value.is_boolean())
+        return malformed(fmt::format("{} has wrong JSON type", label));
+    return {};
+}
+
 Result<base::Digest> flag_word(std::string_view type_name, const Value& value, std::string_view label)
 {
     if (!value.is_boolean() && value != "true" && value != "false")
@@ -142,6 +150,7 @@ Result<Encoded> encode(const Type& type, std::string_view type_name, const Value
         return Encoded{base::keccak256(bytes), base::prefixed_hex(bytes)};
     }
     case Kind::Bool:
+        TRY(check_json_type(value, label));
         word = TRY(flag_word(type_name, value, label));
         break;
     case Kind::Int:
@@ -150,6 +159,7 @@ Result<Encoded> encode(const Type& type, std::string_view type_name, const Value
         break;
     case Kind::Address:
     case Kind::FixedBytes:
+        TRY(check_json_type(value, label));
         word = TRY(bytes_word(type, type_name, value, label));
         break;
     default:
