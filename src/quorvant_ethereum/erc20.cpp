@@ -77,11 +77,10 @@ Shown show_amount(const Argument& argument, const base::U256& number, const Toke
     if (const auto formatted = tokens.format_token_amount_u256(token, number))
         return {tokens.amount_and_name(token, number),
                 *create_amount_field(argument.label, *formatted, tokens.name(token))};
-    constexpr auto partial = quorvant::Completeness::Partial; // nobody can tell how much it is
-    if (argument.kind == Kind::AmountOrId)
+    if (argument.kind == Kind::AmountOrId) // only the contract decides which
         return {digits + " (base units, or the id of a token)",
-                marked(partial, *create_number_field("Amount or Token ID", digits, ""))};
-    return {Tokens::base_units(number), marked(partial, *create_amount_field(argument.label, digits, "base units"))};
+                marked(quorvant::Completeness::Partial, *create_number_field("Amount or Token ID", digits, ""))};
+    return {Tokens::base_units(number), *create_amount_field(argument.label, digits, "base units")};
 }
 
 std::optional<Shown> show(const Argument& argument, abi::Reader& reader, const Tokens& tokens, const Address& token)

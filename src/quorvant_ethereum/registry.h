@@ -2,7 +2,6 @@
 
 #include "base/bytes.h"
 #include "base/u256.h"
-#include "quorvant/payload.h"
 #include "quorvant_ethereum/address.h"
 
 #include <cstdint>
@@ -59,12 +58,6 @@ public:
     std::uint64_t chain_id() const { return chain_id_; }
 
     bool knows(const Address& token) const { return registry_->token(chain_id_, token) != nullptr; }
-
-    // What an amount of a token says: the base units of an unknown one leave open how much they are.
-    quorvant::Completeness completeness(const Address& token) const
-    {
-        return knows(token) ? quorvant::Completeness::Complete : quorvant::Completeness::Partial;
-    }
 
     // The symbol, or the address in lowercase.
     std::string name(const Address& token) const;

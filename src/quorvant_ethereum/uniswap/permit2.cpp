@@ -38,7 +38,7 @@ SignablePayloadField approve(const Tokens& tokens, const Address& token, const A
     const auto text =
         fmt::format("Approve {} {} to spend {} (expires: {})", checksummed(spender),
                     tokens.amount_and_name(token, amount.value), tokens.name(token), expiration_text(expiration));
-    return marked(tokens.completeness(token), create_text_field("Permit2 Approve", text));
+    return create_text_field("Permit2 Approve", text);
 }
 
 // The deadline is that of the owner's signature, the expiration that of what the spender may do.
@@ -50,13 +50,12 @@ SignablePayloadField permit_single(const Tokens& tokens, const Address& token, c
     const auto summary =
         fmt::format("Permit {} to spend {} of {}", checksummed(spender),
                     unlimited ? "Unlimited Amount" : tokens.amount(token, amount.value), base::prefixed_hex(token));
-    return create_preview_field(
-        "Permit2 Permit", summary,
-        {create_text_field("Token", base::prefixed_hex(token)),
-         marked(tokens.completeness(token), create_text_field("Amount", Tokens::base_units(amount.value))),
-         create_text_field("Spender", base::prefixed_hex(spender)),
-         create_text_field("Expires", expiration_text(expiration)),
-         create_text_field("Sig Deadline", deadline_text(deadline))});
+    return create_preview_field("Permit2 Permit", summary,
+                                {create_text_field("Token", base::prefixed_hex(token)),
+                                 create_text_field("Amount", Tokens::base_units(amount.value)),
+                                 create_text_field("Spender", base::prefixed_hex(spender)),
+                                 create_text_field("Expires", expiration_text(expiration)),
+                                 create_text_field("Sig Deadline", deadline_text(deadline))});
 }
 
 SignablePayloadField permit(const Tokens& tokens, const Address&, const Address& token, const Amount& amount,
@@ -71,7 +70,7 @@ SignablePayloadField transfer_from(const Tokens& tokens, const Address& from, co
 {
     const auto text = fmt::format("Transfer {} from {} to {}", tokens.amount_and_name(token, amount.value),
                                   checksummed(from), checksummed(to));
-    return marked(tokens.completeness(token), create_text_field("Permit2 Transfer", text));
+    return create_text_field("Permit2 Transfer", text);
 }
 
 constexpr KnownCall calls[] = {

@@ -65,22 +65,23 @@ SignablePayloadField show_swap(const CommandContext& swap, const Route& route, c
 
 Side exactly(std::string_view label, const Address& token, const base::U256& amount, const RouterTexts& texts)
 {
-    return {label, texts.amount(token, amount), texts.amount_and_name(token, amount), texts.completeness(token)};
+    return {label, texts.amount(token, amount), texts.amount_and_name(token, amount)};
 }
 
 Side limited(std::string_view label, std::string_view limit, const Address& token, const base::U256& amount,
              const RouterTexts& texts)
 {
     return {label, fmt::format("{}{}", limit, texts.amount(token, amount)),
-            fmt::format("{}{}", limit, texts.amount_and_name(token, amount)), texts.completeness(token)};
+            fmt::format("{}{}", limit, texts.amount_and_name(token, amount))};
 }
 
-// What the router holds can also be the measure of what the signer pays.
+// What the router holds can also be the measure of what the signer pays, and others can raise it before.
 Side spent(const Address& token, const base::U256& amount, bool signer_pays, const RouterTexts& texts)
 {
-    const auto* payer = signer_pays && RouterTexts::is_whole_balance(amount) ? " (paid by the signer)" : "";
+    const bool is_open = signer_pays && RouterTexts::is_whole_balance(amount);
+    const auto* payer = is_open ? " (paid by the signer)" : "";
     return {"Input Amount", texts.spent(token, amount) + payer, texts.spent_and_name(token, amount) + payer,
-            RouterTexts::is_whole_balance(amount) ? quorvant::Completeness::Complete : texts.completeness(token)};
+            is_open ? quorvant::Completeness::Partial : quorvant::Completeness::Complete};
 }
 
 SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const Side& in,
@@ -195,28 +196,25 @@ constexpr std::string_view everything = "all that the router holds";
 SignablePayloadField sweep(const CommandContext& payment, const Address& token, const Address& recipient,
                            const abi::Uint<160>& minimum)
 {
-    return marked(payment.texts.completeness(token),
-                  create_text_field(payment.title, fmt::format("Sweep >={} to {} ({})",
-                                                               payment.texts.amount_and_name(token, minimum.value),
-                                                               RouterTexts::recipient(recipient), everything)));
+    return create_text_field(payment.title,
+                             fmt::format("Sweep >={} to {} ({})", payment.texts.amount_and_name(token, minimum.value),
+                                         RouterTexts::recipient(recipient), everything));
 }
 
 SignablePayloadField transfer(const CommandContext& payment, const Address& token, const Address& recipient,
                               const base::U256& amount)
 {
-    return marked(payment.texts.completeness(token),
-                  create_text_field(payment.title, fmt::format("Transfer {} from the router to {}",
-                                                               payment.texts.spent_and_name(token, amount),
-                                                               RouterTexts::recipient(recipient))));
+    return create_text_field(payment.title, fmt::format("Transfer {} from the router to {}",
+                                                        payment.texts.spent_and_name(token, amount),
+                                                        RouterTexts::recipient(recipient)));
 }
 
 SignablePayloadField permit2_transfer_from(const CommandContext& payment, const Address& token,
                                            const Address& recipient, const abi::Uint<160>& amount)
 {
-    return marked(payment.texts.completeness(token),
-                  create_text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
-                                                               payment.texts.amount_and_name(token, amount.value),
-                                                               RouterTexts::recipient(recipient))));
+    return create_text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
+                                                        payment.texts.amount_and_name(token, amount.value),
+                                                        RouterTexts::recipient(recipient)));
 }
 
 std::string percentage(const base::U256& basis_points)

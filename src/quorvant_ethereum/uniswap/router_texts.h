@@ -19,10 +19,6 @@ public:
     static constexpr Address coin{}; // the chain's own coin, where the router takes a token
 
     // As `Tokens` says them.
-    quorvant::Completeness completeness(const Address& token) const
-    {
-        return token == coin ? quorvant::Completeness::Complete : tokens_->completeness(token);
-    }
     std::string name(const Address& token) const;
     std::string amount(const Address& token, const base::U256& amount) const;
     std::string amount_and_name(const Address& token, const base::U256& amount) const;
