@@ -82,6 +82,9 @@ quorvant::Result<std::uint64_t> resolve_chain_id(const EthereumTransaction& tran
 SignablePayloadField show_destination(const EthereumTransaction& transaction, const Context& context,
                                       std::string_view symbol)
 {
+    if (!transaction.to && transaction.input.empty())
+        return marked(quorvant::Completeness::Partial,
+                      create_text_field("To", "Contract creation without any code: the value is lost"));
     if (!transaction.to)
         return create_text_field("To", "Contract creation: the input data is the code of a new contract");
     const auto* contract = context.abis ? context.abis->find(*transaction.to) : nullptr;
@@ -189,7 +192,7 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
         if (auto fields = show_described_call(*context.abis, to, input); !fields.empty())
             return fields;
     }
-    if (context.decode_transfers && !is_known) {
+    if (context.decode_transfers && !is_known && transaction.value == 0) { // no token takes the chain's coin
         if (auto field = erc20::visualize_tx_commands(tokens, input, to))
             return {*std::move(field)};
     }
