@@ -36,14 +36,18 @@ using Shown = std::optional<SignablePayloadField>;
 // The kinds of contracts whose calls are shown in their own way.
 struct ContractVisualizer {
     std::string_view contract_type;
-    Visualize* visualize_tx_commands;
-    const Address* only_at = nullptr; // for a contract that differs from its kin
+    Shown (*show)(const Tokens& tokens, const EthereumTransaction& transaction);
 };
 
 constexpr ContractVisualizer contract_visualizers[] = {
-    {uniswap::universal_router_type, uniswap::universal_router::visualize_older_tx_commands, &uniswap::older_router},
-    {uniswap::universal_router_type, uniswap::universal_router::visualize_tx_commands},
-    {uniswap::permit2_type, uniswap::permit2::visualize_tx_commands},
+    {uniswap::universal_router_type,
+     [](const Tokens& tokens, const EthereumTransaction& transaction) {
+         return uniswap::universal_router::visualize_tx_commands(tokens, transaction.input, *transaction.to);
+     }},
+    {uniswap::permit2_type,
+     [](const Tokens& tokens, const EthereumTransaction& transaction) {
+         return uniswap::permit2::visualize_tx_commands(tokens, transaction.input);
+     }},
 };
 
 constexpr std::string_view refused_types[] = {"", "EIP-2930", "", "EIP-4844", "EIP-7702"};
@@ -176,12 +180,10 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
     const Tokens tokens(context.chain_id, registry);
 
     const auto type = registry.contract_type(context.chain_id, to);
-    const auto* visualizer = std::ranges::find_if(contract_visualizers, [&](const ContractVisualizer& known) {
-        return known.contract_type == type && (known.only_at == nullptr || *known.only_at == to);
-    });
+    const auto* visualizer = std::ranges::find(contract_visualizers, type, &ContractVisualizer::contract_type);
     const bool is_known = visualizer != std::end(contract_visualizers);
     if (is_known) {
-        if (auto field = visualizer->visualize_tx_commands(tokens, input))
+        if (auto field = visualizer->show(tokens, transaction))
             return {*std::move(field)};
     }
     if (const auto standard = registry.get_token_erc_standard(transaction.chain_id, to)) {

@@ -16,7 +16,7 @@ constexpr std::string_view deadline = "  Deadline: 2023-11-14 22:13:20 UTC\n";
 
 std::string outline(base::ByteView calldata, std::uint64_t chain_id = 1)
 {
-    auto text = test::outline(visualize_tx_commands(Tokens(chain_id, uniswap::known_contracts()), calldata));
+    auto text = test::outline(visualize_tx_commands(Tokens(chain_id, uniswap::known_contracts()), calldata, {}));
     const auto whole = base::prefixed_hex(calldata);
     if (const auto at = text.find(whole); at != text.npos)
         text.replace(at, whole.size(), "(the whole call)");

@@ -11,8 +11,8 @@ namespace quorvant_ethereum::uniswap
 inline constexpr std::string_view universal_router_type = "UniswapUniversalRouter";
 inline constexpr std::string_view permit2_type = "Permit2Contract";
 
-// The older router, which stands at the same address on every chain that has it.
-extern const Address older_router;
+// Whether it is a router of the first version, which has other commands from 0x10 on.
+bool is_first_router(std::uint64_t chain_id, const Address& router);
 
 void register_contracts(ContractRegistry& registry);
 

@@ -5,6 +5,7 @@
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
+#include "quorvant_ethereum/uniswap/config.h"
 #include "quorvant_ethereum/uniswap/router_commands.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ constexpr abi::Selector execute_until{0x35, 0x93, 0x56, 0x4c}; // with a deadlin
 constexpr std::uint8_t may_fail = 0x80; // a flag in a command's byte; the rest is its code
 constexpr std::uint8_t permit2_permit = 0x0a;
 constexpr std::uint8_t v4_swap = 0x10;
-constexpr std::uint8_t first_changed = 0x10; // from here on, the older router's codes mean something else
+constexpr std::uint8_t first_changed = 0x10; // from here on, the first routers' codes mean something else
 
 // The router refuses commands without inputs. A few are shown as such; a flood of them isn't worth its fields.
 constexpr std::size_t most_without_input = 64;
@@ -41,7 +42,7 @@ struct Program {
     base::ByteView commands;
     Inputs inputs;
     std::string deadline; // empty when there is none
-    bool is_for_older_router = false;
+    bool is_for_first_router = false;
 };
 
 // A deadline of 0 or beyond all dates is none that could be shown. Those who want none write the largest number.
@@ -69,7 +70,7 @@ std::optional<Program> read_program(base::ByteView calldata)
 
 const Command* find_command(const Program& program, std::uint8_t code)
 {
-    return program.is_for_older_router && code >= first_changed ? nullptr : uniswap::find_command(code);
+    return program.is_for_first_router && code >= first_changed ? nullptr : uniswap::find_command(code);
 }
 
 std::string command_name(const Program& program, std::uint8_t byte)
@@ -199,10 +200,15 @@ std::string list_names(const Program& program)
     return fmt::format("[{}]", fmt::join(names, ", "));
 }
 
-std::optional<SignablePayloadField> show(std::optional<Program> program, const Tokens& tokens, base::ByteView calldata)
+} // namespace
+
+std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata,
+                                                          const Address& router)
 {
+    auto program = read_program(calldata);
     if (!program || program->commands.size() > program->inputs.size() + most_without_input)
         return std::nullopt;
+    program->is_for_first_router = is_first_router(tokens.chain_id(), router);
 
     const auto count = program->commands.size();
     const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
@@ -216,21 +222,6 @@ std::optional<SignablePayloadField> show(std::optional<Program> program, const T
         fmt::format("Uniswap Universal Router Execute: {} commands ({}){}", count, list_names(*program), deadline),
         "Universal Router"};
     return field;
-}
-
-} // namespace
-
-std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata)
-{
-    return show(read_program(calldata), tokens, calldata);
-}
-
-std::optional<SignablePayloadField> visualize_older_tx_commands(const Tokens& tokens, base::ByteView calldata)
-{
-    auto program = read_program(calldata);
-    if (program)
-        program->is_for_older_router = true;
-    return show(std::move(program), tokens, calldata);
 }
 
 } // namespace quorvant_ethereum::uniswap::universal_router

@@ -1,15 +1,16 @@
 #pragma once
 
-#include "quorvant_ethereum/visualizer.h"
+#include "quorvant/payload.h"
+#include "quorvant_ethereum/registry.h"
+
+#include <optional>
 
 // The contract that runs a string of commands, each a byte with an input of its own.
 namespace quorvant_ethereum::uniswap::universal_router
 {
 
-// Shows a call that runs commands, one entry for each.
-Visualize visualize_tx_commands;
-
-// The same for the older router, which has other commands from 0x10 on.
-Visualize visualize_older_tx_commands;
+// Shows a call that runs commands: one entry for each.
+std::optional<quorvant::SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata,
+                                                                    const Address& router);
 
 } // namespace quorvant_ethereum::uniswap::universal_router
