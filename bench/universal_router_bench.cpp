@@ -42,7 +42,7 @@ void show(benchmark::State& state)
     const auto call = swaps(static_cast<std::size_t>(state.range(0)));
     const Tokens tokens(1, uniswap::known_contracts());
     for (auto _ : state) {
-        if (!uniswap::universal_router::visualize_tx_commands(tokens, call, {}))
+        if (!uniswap::universal_router::visualize_tx_commands(tokens, call, {}, 0))
             state.SkipWithError("the call isn't read");
     }
     state.SetComplexityN(state.range(0));

@@ -42,7 +42,8 @@ struct ContractVisualizer {
 constexpr ContractVisualizer contract_visualizers[] = {
     {uniswap::universal_router_type,
      [](const Tokens& tokens, const EthereumTransaction& transaction) {
-         return uniswap::universal_router::visualize_tx_commands(tokens, transaction.input, *transaction.to);
+         return uniswap::universal_router::visualize_tx_commands(tokens, transaction.input, *transaction.to,
+                                                                 transaction.value);
      }},
     {uniswap::permit2_type,
      [](const Tokens& tokens, const EthereumTransaction& transaction) {

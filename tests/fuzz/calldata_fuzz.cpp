@@ -46,7 +46,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 {
     const base::ByteView input(data, size);
     const Tokens tokens(1, uniswap::known_contracts());
-    check(uniswap::universal_router::visualize_tx_commands(tokens, input, {}), size);
+    check(uniswap::universal_router::visualize_tx_commands(tokens, input, {}, 0), size);
     check(uniswap::permit2::visualize_tx_commands(tokens, input), size);
     check(erc20::visualize_tx_commands(tokens, input, {}), size);
     check(erc1155::visualize_tx_commands(tokens, input), size);

@@ -16,7 +16,7 @@ constexpr std::string_view deadline = "  Deadline: 2023-11-14 22:13:20 UTC\n";
 
 std::string outline(base::ByteView calldata, std::uint64_t chain_id = 1)
 {
-    auto text = test::outline(visualize_tx_commands(Tokens(chain_id, uniswap::known_contracts()), calldata, {}));
+    auto text = test::outline(visualize_tx_commands(Tokens(chain_id, uniswap::known_contracts()), calldata, {}, 0));
     const auto whole = base::prefixed_hex(calldata);
     if (const auto at = text.find(whole); at != text.npos)
         text.replace(at, whole.size(), "(the whole call)");
@@ -53,7 +53,9 @@ TEST(UniversalRouter, CountsCommandsAndNamesTheDeadline)
     EXPECT_EQ(outline(test::vector("calls", "router_no_deadline")), summary + "\n" + commands);
 
     const std::string one = "Universal Router: Uniswap Universal Router Execute: 1 commands ([WrapEth])\n"
-                            "  Command 1: Wrap 1.000000000000000000 ETH to WETH for the router\n";
+                            "  Command 1: Wrap 1.000000000000000000 ETH to WETH for the router\n"
+                            "  Left in the Router: up to 1.000000000000000000 WETH, which whoever calls it next can "
+                            "take\n";
     EXPECT_EQ(outline(test::vector("calls", "router_zero_deadline")), one);
     EXPECT_EQ(outline(test::vector("calls", "router_far_deadline")), one);
     EXPECT_TRUE(outline(test::vector("calls", "router_endless_deadline")).ends_with("\n  Deadline: none\n"));

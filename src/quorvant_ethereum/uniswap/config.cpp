@@ -73,6 +73,30 @@ constexpr Deployment routers[] = {
     {11155111, Later, address("0xB0C89059d7190EDb17eFF19829cc009cEe923916")},
 };
 
+struct WrappedCoin {
+    std::uint64_t chain_id;
+    Address token;
+};
+
+// What the routers of a chain wrap its coin to. Celo's is a token by itself.
+constexpr WrappedCoin wrapped_coins[] = {
+    {1, address("0xc02aaa39b223fe8d0a0e5c4f27ead9083c756cc2")},
+    {10, address("0x4200000000000000000000000000000000000006")},
+    {56, address("0xbb4cdb9cbd36b01bd1cbaebf2de08d9173bc095c")},
+    {137, address("0x0d500b1d8e8ef31e21c99d1db9a6444d3adf1270")},
+    {480, address("0x4200000000000000000000000000000000000006")},
+    {8453, address("0x4200000000000000000000000000000000000006")},
+    {42161, address("0x82af49447d8a07e3bd95bd0d56f35241523fbab1")},
+    {42220, {}},
+    {43114, address("0xb31f66aa3c1e785363f0875a1b74e27b85fd66c7")},
+    {81457, address("0x4300000000000000000000000000000000000004")},
+    {11155111, address("0xfff9976782d46cc05630d1f6ebab18b2324d6b14")},
+};
+
+static_assert(std::ranges::all_of(routers, [](const Deployment& known) {
+    return std::ranges::count(wrapped_coins, known.chain_id, &WrappedCoin::chain_id) == 1;
+}));
+
 // The same on every chain that has a router.
 constexpr Address permit2 = address("0x000000000022d473030f116ddee9f6b43ac78ba3");
 
@@ -115,6 +139,12 @@ bool is_first_router(std::uint64_t chain_id, const Address& router)
     return std::ranges::any_of(routers, [&](const Deployment& known) {
         return known.version == First && known.chain_id == chain_id && known.router == router;
     });
+}
+
+Address wrapped_coin(std::uint64_t chain_id)
+{
+    const auto* known = std::ranges::find(wrapped_coins, chain_id, &WrappedCoin::chain_id);
+    return known == std::end(wrapped_coins) ? Address{} : known->token;
 }
 
 const ContractRegistry& known_contracts()

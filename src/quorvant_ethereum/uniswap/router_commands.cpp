@@ -5,6 +5,7 @@
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/reader.h"
 #include "quorvant_ethereum/format.h"
+#include "quorvant_ethereum/uniswap/config.h"
 #include "quorvant_ethereum/uniswap/permit2.h"
 
 #include <algorithm>
@@ -49,6 +50,7 @@ struct Side {
 SignablePayloadField show_swap(const CommandContext& swap, const Route& route, const Side& in, const Side& out,
                                const Address& recipient, bool router_pays)
 {
+    swap.balance.give(recipient, route.out, RouterBalance::any);
     const auto to = RouterTexts::recipient(recipient);
     std::vector rows{create_text_field("Input Token", swap.texts.name(route.in)),
                      marked(in.completeness, create_text_field(in.label, in.text)),
@@ -78,17 +80,19 @@ Side limited(std::string_view label, std::string_view limit, const Address& toke
 // What the router holds can also be the measure of what the signer pays, and others can raise it before.
 Side spent(const Address& token, const base::U256& amount, bool signer_pays, const RouterTexts& texts)
 {
-    const bool is_open = signer_pays && RouterTexts::is_whole_balance(amount);
+    const bool is_open = signer_pays && amount == RouterTexts::whole_balance;
     const auto* payer = is_open ? " (paid by the signer)" : "";
     return {"Input Amount", texts.spent(token, amount) + payer, texts.spent_and_name(token, amount) + payer,
             is_open ? quorvant::Completeness::Partial : quorvant::Completeness::Complete};
 }
 
-SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const Side& in,
-                                   const base::U256& minimum, const Address& recipient, bool router_pays)
+SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const base::U256& amount,
+                                   const base::U256& minimum, const Address& recipient, bool signer_pays)
 {
-    return show_swap(swap, route, in, limited("Minimum Output", ">=", route.out, minimum, swap.texts), recipient,
-                     router_pays);
+    if (!signer_pays) // a pool that runs dry takes less, but the minimum is sure all the same
+        swap.balance.take(route.in, amount);
+    return show_swap(swap, route, spent(route.in, amount, signer_pays, swap.texts),
+                     limited("Minimum Output", ">=", route.out, minimum, swap.texts), recipient, !signer_pays);
 }
 
 SignablePayloadField show_exact_out(const CommandContext& swap, const Route& route, const base::U256& amount,
@@ -136,9 +140,7 @@ SignablePayloadField v3_swap_exact_in(const CommandContext& swap, const Address&
 {
     if (pools_in(path) == 0)
         return show_bad_path(swap, path);
-    const auto route = v3_route(path, true);
-    return show_exact_in(swap, route, spent(route.in, amount, signer_pays, swap.texts), minimum, recipient,
-                         !signer_pays);
+    return show_exact_in(swap, v3_route(path, true), amount, minimum, recipient, signer_pays);
 }
 
 SignablePayloadField v3_swap_exact_out(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -172,11 +174,11 @@ SignablePayloadField v2_swap_exact_in(const CommandContext& swap, const Address&
         return show_empty_path(swap);
     const auto route = v2_route(path);
     if (amount != 0)
-        return show_exact_in(swap, route, spent(route.in, amount, signer_pays, swap.texts), minimum, recipient,
-                             !signer_pays);
+        return show_exact_in(swap, route, amount, minimum, recipient, signer_pays);
     // An earlier command has sent the pool its tokens, so nobody pays now.
     const Side paid{"Input Amount", "already paid", fmt::format("the {} already paid", swap.texts.name(route.in))};
-    return show_exact_in(swap, route, paid, minimum, recipient, false);
+    return show_swap(swap, route, paid, limited("Minimum Output", ">=", route.out, minimum, swap.texts), recipient,
+                     false);
 }
 
 SignablePayloadField v2_swap_exact_out(const CommandContext& swap, const Address& recipient, const base::U256& amount,
@@ -196,6 +198,7 @@ constexpr std::string_view everything = "all that the router holds";
 SignablePayloadField sweep(const CommandContext& payment, const Address& token, const Address& recipient,
                            const abi::Uint<160>& minimum)
 {
+    payment.balance.give(recipient, token, payment.balance.take(token, RouterTexts::whole_balance));
     return create_text_field(payment.title,
                              fmt::format("Sweep >={} to {} ({})", payment.texts.amount_and_name(token, minimum.value),
                                          RouterTexts::recipient(recipient), everything));
@@ -204,6 +207,7 @@ SignablePayloadField sweep(const CommandContext& payment, const Address& token, 
 SignablePayloadField transfer(const CommandContext& payment, const Address& token, const Address& recipient,
                               const base::U256& amount)
 {
+    payment.balance.give(recipient, token, payment.balance.take(token, amount));
     return create_text_field(payment.title, fmt::format("Transfer {} from the router to {}",
                                                         payment.texts.spent_and_name(token, amount),
                                                         RouterTexts::recipient(recipient)));
@@ -212,6 +216,7 @@ SignablePayloadField transfer(const CommandContext& payment, const Address& toke
 SignablePayloadField permit2_transfer_from(const CommandContext& payment, const Address& token,
                                            const Address& recipient, const abi::Uint<160>& amount)
 {
+    payment.balance.give(recipient, token, amount.value);
     return create_text_field(payment.title, fmt::format("Transfer {} from the signer to {}",
                                                         payment.texts.amount_and_name(token, amount.value),
                                                         RouterTexts::recipient(recipient)));
@@ -237,8 +242,14 @@ SignablePayloadField pay_portion(const CommandContext& payment, const Address& t
 
 // Wrapping, of whatever coin the chain has.
 
+Address wrapped_coin(const CommandContext& wrapping)
+{
+    return uniswap::wrapped_coin(wrapping.texts.tokens().chain_id());
+}
+
 SignablePayloadField wrap_eth(const CommandContext& wrapping, const Address& recipient, const base::U256& amount)
 {
+    wrapping.balance.give(recipient, wrapped_coin(wrapping), wrapping.balance.take(RouterTexts::coin, amount));
     const auto coin = wrapping.texts.name(RouterTexts::coin);
     return create_text_field("Wrap " + coin, fmt::format("Wrap {} to W{} for {}",
                                                          wrapping.texts.spent_and_name(RouterTexts::coin, amount), coin,
@@ -247,6 +258,8 @@ SignablePayloadField wrap_eth(const CommandContext& wrapping, const Address& rec
 
 SignablePayloadField unwrap_weth(const CommandContext& wrapping, const Address& recipient, const base::U256& minimum)
 {
+    wrapping.balance.give(recipient, RouterTexts::coin,
+                          wrapping.balance.take(wrapped_coin(wrapping), RouterTexts::whole_balance));
     const auto coin = wrapping.texts.name(RouterTexts::coin);
     const auto amount = wrapping.texts.amount(RouterTexts::coin, minimum);
     return create_preview_field("Unwrap W" + coin,

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "quorvant/payload.h"
-#include "quorvant_ethereum/uniswap/router_texts.h"
+#include "quorvant_ethereum/uniswap/router_balance.h"
 
 #include <cstdint>
 #include <optional>
@@ -15,6 +15,7 @@ struct CommandContext {
     std::string_view title;
     base::ByteView input;
     const RouterTexts& texts;
+    RouterBalance& balance; // which the command changes while it is shown
 };
 
 struct Command {

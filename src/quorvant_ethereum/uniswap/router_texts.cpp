@@ -54,21 +54,21 @@ std::string RouterTexts::amount_and_name(const Address& token, const base::U256&
     return tokens_->amount_and_name(token, amount);
 }
 
-bool RouterTexts::is_whole_balance(const base::U256& amount)
-{
-    return amount == base::U256(1) << 255;
-}
-
 std::string RouterTexts::spent(const Address& token, const base::U256& amount) const
 {
-    return is_whole_balance(amount) ? "as much as the router holds" : this->amount(token, amount);
+    return amount == whole_balance ? "as much as the router holds" : this->amount(token, amount);
 }
 
 std::string RouterTexts::spent_and_name(const Address& token, const base::U256& amount) const
 {
-    if (is_whole_balance(amount))
+    if (amount == whole_balance)
         return fmt::format("as much {} as the router holds", name(token));
     return amount_and_name(token, amount);
+}
+
+bool RouterTexts::is_router(const Address& recipient)
+{
+    return recipient == router;
 }
 
 std::string RouterTexts::recipient(const Address& address)

@@ -23,10 +23,13 @@ public:
     std::string amount(const Address& token, const base::U256& amount) const;
     std::string amount_and_name(const Address& token, const base::U256& amount) const;
 
-    // An amount that is paid or swapped; it may be as much as the router holds.
-    static bool is_whole_balance(const base::U256& amount);
+    // An amount that is paid or swapped. This one stands for as much as the router holds.
+    static constexpr base::U256 whole_balance = base::U256(1) << 255;
     std::string spent(const Address& token, const base::U256& amount) const;
     std::string spent_and_name(const Address& token, const base::U256& amount) const;
+
+    // Whether a recipient stands for the router itself.
+    static bool is_router(const Address& recipient);
 
     // "the signer", "the router", or an address in lowercase or with its checksum.
     static std::string recipient(const Address& address);

@@ -143,22 +143,24 @@ struct Entry {
     bool reaches_further = false;
 };
 
-Entry show_command(const Program& program, std::uint8_t code, base::ByteView input, const RouterTexts& texts)
+Entry show_command(const Program& program, std::uint8_t code, base::ByteView input, const RouterTexts& texts,
+                   RouterBalance& balance)
 {
     const auto* command = find_command(program, code);
     if (command == nullptr || command->show == nullptr)
         return {show_input(command_name(program, code), input), command == nullptr || code != v4_swap};
-    if (auto shown = command->show({command->title, input, texts}, input))
+    if (auto shown = command->show({command->title, input, texts, balance}, input))
         return {*std::move(shown)};
     return {show_unread(*command, input), true};
 }
 
-Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts)
+Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts, RouterBalance& balance)
 {
     const auto byte = program.commands[i];
+    balance.command_may_fail = (byte & may_fail) != 0;
     const auto name = command_name(program, byte);
     auto entry = i < program.inputs.size()
-                     ? show_command(program, byte & ~may_fail, program.inputs[i], texts)
+                     ? show_command(program, byte & ~may_fail, program.inputs[i], texts, balance)
                      : Entry{undecoded(create_text_field(name, "Input: None", name + " input: None"))};
     entry.field = as_entry(std::move(entry.field), i + 1);
     if ((byte & may_fail) != 0)
@@ -166,16 +168,37 @@ Entry show_entry(const Program& program, std::size_t i, const RouterTexts& texts
     return entry;
 }
 
-std::vector<AnnotatedPayloadField> show_entries(const Program& program, const Tokens& tokens, base::ByteView calldata)
+bool is_undecoded(const AnnotatedPayloadField& field)
 {
-    const RouterTexts texts(tokens);
+    return completeness(field.signable_payload_field) == quorvant::Completeness::Undecoded;
+}
+
+void show_left(const RouterBalance& balance, const RouterTexts& texts, std::vector<AnnotatedPayloadField>& fields)
+{
+    for (const auto& [token, amount] : balance.held()) {
+        if (amount == 0)
+            continue;
+        const bool is_open = amount >= RouterTexts::whole_balance; // as nobody has of anything
+        const auto what = is_open ? texts.name(token) : "up to " + texts.amount_and_name(token, amount);
+        fields.push_back(
+            marked(quorvant::Completeness::Partial,
+                   create_text_field("Left in the Router", what + ", which whoever calls it next can take")));
+    }
+}
+
+std::vector<AnnotatedPayloadField> show_entries(const Program& program, const RouterTexts& texts, RouterBalance balance,
+                                                base::ByteView calldata)
+{
     std::vector<AnnotatedPayloadField> fields;
     bool reach_further = false;
     for (std::size_t i = 0; i < program.commands.size(); ++i) {
-        auto entry = show_entry(program, i, texts);
+        auto entry = show_entry(program, i, texts, balance);
         reach_further |= entry.reaches_further;
         fields.push_back({{}, {}, std::move(entry.field)});
+        if (is_undecoded(fields.back()))
+            balance.forget();
     }
+    show_left(balance, texts, fields);
     if (reach_further)
         fields.push_back(
             marked(quorvant::Completeness::Undecoded, create_text_field("Input Data", base::prefixed_hex(calldata))));
@@ -187,9 +210,7 @@ std::vector<AnnotatedPayloadField> show_entries(const Program& program, const To
 // A deadline and the like don't make up for commands of which none is understood.
 bool is_opaque(std::span<const AnnotatedPayloadField> commands)
 {
-    return !commands.empty() && std::ranges::all_of(commands, [](const AnnotatedPayloadField& command) {
-        return completeness(command.signable_payload_field) == quorvant::Completeness::Undecoded;
-    });
+    return !commands.empty() && std::ranges::all_of(commands, is_undecoded);
 }
 
 std::string list_names(const Program& program)
@@ -203,7 +224,7 @@ std::string list_names(const Program& program)
 } // namespace
 
 std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata,
-                                                          const Address& router)
+                                                          const Address& router, const base::U256& value)
 {
     auto program = read_program(calldata);
     if (!program || program->commands.size() > program->inputs.size() + most_without_input)
@@ -212,7 +233,7 @@ std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, 
 
     const auto count = program->commands.size();
     const auto deadline = program->deadline.empty() ? "" : ", deadline " + program->deadline;
-    auto entries = show_entries(*program, tokens, calldata);
+    auto entries = show_entries(*program, RouterTexts(tokens), {router, value}, calldata);
     const bool opaque = is_opaque(std::span(entries).first(count));
     SignablePayloadField field = create_preview_field(
         "Uniswap Universal Router Execute", fmt::format("{} commands{}", count, deadline), std::move(entries));

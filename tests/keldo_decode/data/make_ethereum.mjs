@@ -137,6 +137,7 @@ const requests = {
     left_in_router_as_token: execute([wrap], { chainId: 137, to: '0x1095692a6237d83c6a72f3f5efedb9a670c49223' }),
     left_in_router_by_small_swap: execute([wrap, swap(USDC)], { value: '50' }),
     left_in_router_by_swap: execute([wrap, swapWithin]),
+    left_in_router_if_a_command_fails: execute([wrap, swapWithin, [0x80 + sweep[0], sweep[1]]]),
     swap_and_unknown_command: execute([wrap, unknown]),
     unknown_commands: execute([unknown]),
     unknown_command_of_older_router: execute([unknown], { to: OLDER_ROUTER }),
