@@ -37,7 +37,6 @@ bool is_whitespace(char32_t c)
            c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f || c == 0x3000;
 }
 
-// Whether a character shows by itself: assigned, visible, and not a mark on the character before it.
 bool prints(char32_t c)
 {
     const auto* const property = utf8proc_get_property(static_cast<utf8proc_int32_t>(c));
@@ -206,6 +205,17 @@ std::string neutralize(std::string_view text, std::size_t max_bytes)
         out += encoded;
     }
     return out;
+}
+
+bool prints(std::string_view text)
+{
+    if (!is_utf8(text))
+        return false;
+    while (!text.empty()) {
+        if (!prints(take_character(text)))
+            return false;
+    }
+    return true;
 }
 
 std::string quote(std::string_view text)

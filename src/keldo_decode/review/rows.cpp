@@ -87,10 +87,9 @@ const SignablePayloadFieldListLayout* list_within(const SignablePayloadField& fi
 
 std::string one_line(std::string_view text)
 {
-    if (std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; }))
-        return std::string(text); // as most texts are, and all long ones
-    auto safe = base::neutralize(text);
-    return safe == text ? safe : base::quote(text);
+    // Most texts are ASCII, and all long ones.
+    const bool is_plain = std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; });
+    return is_plain || base::prints(text) ? std::string(text) : base::quote(text);
 }
 
 std::string join(std::string_view prefix, std::string_view label)

@@ -61,7 +61,8 @@ private:
     Completeness completeness_ = Completeness::Complete;
 };
 
-// Text that would leave its line or turn the direction of others, with escapes, so that nothing of it is lost.
+// Text with characters that nobody sees, or that leave their line or turn the direction of others, in quotes and with
+// escapes, so that nothing of it is lost.
 std::string one_line(std::string_view text);
 
 // The label of a row within another: "Message 1 / Amount". Without a prefix, the label alone.
