@@ -57,7 +57,7 @@ Result<SuiTransactionWrapper> read(const Request& request)
 {
     if (request.payload.empty() || request.payload.front() != 0)
         return malformed("expected a bare TransactionData (V1)");
-    auto wrapper = SuiTransactionWrapper::from_string(base::prefixed_hex(request.payload));
+    auto wrapper = SuiTransactionWrapper::from_bytes(request.payload);
     if (!wrapper)
         return malformed(wrapper.error().message());
     if (!std::holds_alternative<quorvant_sui::ProgrammableTransaction>(wrapper->transaction.kind))

@@ -40,11 +40,8 @@ std::optional<TransactionData> read_signed(base::ByteView bytes)
     return std::move(entry.transaction);
 }
 
-std::expected<TransactionData, std::string> read_transaction(std::string_view text)
+std::expected<TransactionData, std::string> read_transaction(base::ByteView bytes)
 {
-    if (text.empty())
-        return std::unexpected("Transaction is empty");
-    const auto bytes = TRY(quorvant::encodings::decode(text));
     if (bytes.size() > longest_transaction)
         return std::unexpected(fmt::format("The transaction has {} bytes, and the network takes {} at most",
                                            bytes.size(), longest_transaction));
@@ -53,6 +50,13 @@ std::expected<TransactionData, std::string> read_transaction(std::string_view te
     if (auto transaction = packed::read<TransactionData>(bytes, packed::bcs))
         return *std::move(transaction);
     return std::unexpected("Unable to decode transaction data as either `SenderSignedData` or `TransactionData`");
+}
+
+// Callers know these texts with their prefix twice.
+std::unexpected<TransactionParseError> unreadable(std::string text)
+{
+    const TransactionParseError error{TransactionParseError::Kind::DecodeError, std::move(text)};
+    return std::unexpected(TransactionParseError{TransactionParseError::Kind::DecodeError, error.message()});
 }
 
 // A number that the network bounds.
@@ -209,14 +213,20 @@ std::expected<void, std::string> check_limits(const ProgrammableTransaction& tra
     return {};
 }
 
-std::expected<SuiTransactionWrapper, TransactionParseError> SuiTransactionWrapper::from_string(std::string_view text)
+SuiTransactionWrapper::Result SuiTransactionWrapper::from_string(std::string_view text)
 {
-    auto transaction = read_transaction(text);
-    if (transaction)
-        return SuiTransactionWrapper{std::get<TransactionDataV1>(*std::move(transaction))};
-    // Callers know this text with its prefix twice.
-    const TransactionParseError error{TransactionParseError::Kind::DecodeError, std::move(transaction).error()};
-    return std::unexpected(TransactionParseError{TransactionParseError::Kind::DecodeError, error.message()});
+    if (text.empty())
+        return unreadable("Transaction is empty");
+    const auto bytes = quorvant::encodings::decode(text);
+    return bytes ? from_bytes(*bytes) : unreadable(bytes.error());
+}
+
+SuiTransactionWrapper::Result SuiTransactionWrapper::from_bytes(base::ByteView bytes)
+{
+    auto transaction = read_transaction(bytes);
+    if (!transaction)
+        return unreadable(std::move(transaction).error());
+    return SuiTransactionWrapper{std::get<TransactionDataV1>(*std::move(transaction))};
 }
 
 } // namespace quorvant_sui

@@ -206,11 +206,14 @@ inline constexpr std::size_t longest_transaction = 131'072;
 // What else the network refuses on sight. Proofs and cards count on it that commands and their arguments are few.
 std::expected<void, std::string> check_limits(const ProgrammableTransaction& transaction, const GasData& gas);
 
-// Reads a transaction in hex or base64, bare or with its signatures, which are dropped.
+// Reads a transaction, bare or with its signatures, which are dropped. Its text is hex or base64.
 struct SuiTransactionWrapper {
+    using Result = std::expected<SuiTransactionWrapper, quorvant::TransactionParseError>;
+
     TransactionDataV1 transaction;
 
-    static std::expected<SuiTransactionWrapper, quorvant::TransactionParseError> from_string(std::string_view text);
+    static Result from_string(std::string_view text);
+    static Result from_bytes(base::ByteView bytes);
 };
 
 } // namespace quorvant_sui

@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const base::ByteView input(data, size);
     (void)base::packed::read<UserSignature>(input, base::packed::bcs);
 
-    const auto wrapper = SuiTransactionWrapper::from_string(base::prefixed_hex(input));
+    const auto wrapper = SuiTransactionWrapper::from_bytes(input);
     if (!wrapper)
         return 0;
     const bool is_bare = input.front() == 0;
