@@ -71,7 +71,8 @@ public:
         const bool is_exact_output = !exact_input_ && !card_.exact_output_title.empty();
         return VisualizeResult{make_card({.label = std::string(card_.label),
                                           .title = fill(is_exact_output ? card_.exact_output_title : card_.title),
-                                          .subtitle = from(context_.payers.of(call_.arguments)),
+                                          .subtitle = card_.subtitle.empty() ? from(context_.payers.of(call_.arguments))
+                                                                             : fill(card_.subtitle),
                                           .summary = fill(card_.summary),
                                           .rows = std::move(rows)}),
                                std::move(covered_)};
@@ -234,6 +235,8 @@ private:
     {
         if (name == "sender")
             return base::prefixed_hex(context_.sender);
+        if (name == "short sender")
+            return truncate_address(base::prefixed_hex(context_.sender));
         if (name.starts_with("coin "))
             return coin_name(type(static_cast<std::size_t>(name.back() - '0')));
         return std::ranges::find(texts_, name, &std::pair<std::string_view, std::string>::first)->second;
@@ -243,13 +246,8 @@ private:
     {
         std::string text;
         while (!pattern.empty()) {
-            const auto open = std::min(pattern.find('{'), pattern.size());
-            text += pattern.substr(0, open);
-            const auto close = pattern.find('}', open);
-            if (close == pattern.npos)
-                break;
-            text += text_of(pattern.substr(open + 1, close - open - 1));
-            pattern.remove_prefix(close + 1);
+            const auto piece = take_piece(pattern);
+            text.append(piece.text).append(piece.name ? text_of(*piece.name) : "");
         }
         return text;
     }

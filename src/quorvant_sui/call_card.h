@@ -2,9 +2,12 @@
 
 #include "quorvant_sui/visualizer.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string_view>
+#include <utility>
 
 // Most calls of the lending and exchange protocols are shown in one way, from a description of what differs.
 namespace quorvant_sui
@@ -57,8 +60,8 @@ struct Swap {
     std::uint8_t whole_coin = 0;  // the argument that makes the amount void; 0 where there is none
 };
 
-// In titles and summaries, "{coin 0}" is the name of a type argument, "{sender}" the sender's address, and every other
-// name in braces a row's text by the row's label.
+// In the texts, "{coin 0}" is the name of a type argument, "{sender}" the sender's address, "{short sender}" the same
+// by its ends, and every other name in braces a row's text by the row's label.
 struct CallCard {
     std::string_view label;
     std::string_view title;
@@ -66,7 +69,46 @@ struct CallCard {
     std::array<Row, 10> rows;
     Swap swap = {};
     std::string_view exact_output_title = {};
+    std::string_view subtitle = {}; // if it doesn't say whose money the call takes
 };
+
+// What a text says up to its next name in braces, and that name.
+struct TextPiece {
+    std::string_view text;
+    std::optional<std::string_view> name = {};
+};
+constexpr TextPiece take_piece(std::string_view& text)
+{
+    const auto open = text.find('{');
+    const auto close = text.find('}', open);
+    if (close == text.npos)
+        return {std::exchange(text, {})};
+    const TextPiece piece{text.substr(0, open), text.substr(open + 1, close - open - 1)};
+    text.remove_prefix(close + 1);
+    return piece;
+}
+
+constexpr bool knows_name(const CallCard& card, std::string_view name)
+{
+    const bool is_coin = name.size() == 6 && name.starts_with("coin ") && name[5] >= '0' && name[5] <= '9';
+    return is_coin || name == "sender" || name == "short sender" ||
+           (!name.empty() && std::ranges::find(card.rows, name, &Row::label) != card.rows.end());
+}
+
+// Stops the compiler at a card that couldn't be shown.
+consteval void check_card(const CallCard& card)
+{
+    for (auto text : {card.title, card.summary, card.exact_output_title, card.subtitle}) {
+        while (!text.empty()) {
+            const auto piece = take_piece(text);
+            if (piece.text.contains('{') || (piece.name && !knows_name(card, *piece.name)))
+                throw "a name in braces is no row's label";
+        }
+    }
+    const bool is_swap = std::ranges::any_of(card.rows, [](const Row& row) { return row.kind >= RowKind::Direction; });
+    if (is_swap && card.swap.way == Swap::Way::NoSwap)
+        throw "the card has rows of a swap, and doesn't say where the swap is";
+}
 
 quorvant::Result<VisualizeResult> show(const VisualizerContext& context, const SuiProgrammableMoveCall& call,
                                        const CallCard& card);

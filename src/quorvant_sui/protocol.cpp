@@ -4,18 +4,9 @@
 
 namespace quorvant_sui
 {
-namespace
-{
-
-constexpr const Protocol* known_protocols[] = {
-    &protocols::momentum, &protocols::suilend, &protocols::sui_native_staking,
-    &protocols::cetus,    &protocols::fluid,   &protocols::hashi};
-
-} // namespace
-
 std::optional<FoundCall> find_call(const SuiProgrammableMoveCall& call)
 {
-    for (const auto* protocol : known_protocols) {
+    for (const auto* protocol : protocols::all) {
         if (std::ranges::find(protocol->packages, call.package) == protocol->packages.end())
             continue;
         const auto known = std::ranges::find_if(protocol->calls, [&](const KnownCall& candidate) {

@@ -17,9 +17,18 @@ enum class VisualizerKind : std::uint8_t { Dex, Lending, StakingPools, Payments,
 using Show = quorvant::Result<VisualizeResult>(const VisualizerContext& context, const SuiProgrammableMoveCall& call);
 
 struct KnownCall {
+    using Shown = std::variant<CallCard, Show*>; // by a description, or by a function where none fits
+
+    consteval KnownCall(std::string_view in_module, std::string_view name, Shown how)
+        : module(in_module), function(name), shown(how)
+    {
+        if (std::holds_alternative<CallCard>(how))
+            check_card(std::get<CallCard>(how));
+    }
+
     std::string_view module;
     std::string_view function;
-    std::variant<CallCard, Show*> shown;
+    Shown shown;
 };
 
 struct Protocol {
@@ -43,6 +52,8 @@ bool copies_numbers(const SuiProgrammableMoveCall& call);
 namespace quorvant_sui::protocols
 {
 
+// Each is defined in a file of its own, with the tables of its packages and calls. Only those in `all` are shown.
 extern const Protocol momentum, suilend, sui_native_staking, cetus, fluid, hashi;
+inline constexpr const Protocol* all[] = {&momentum, &suilend, &sui_native_staking, &cetus, &fluid, &hashi};
 
 } // namespace quorvant_sui::protocols

@@ -134,11 +134,11 @@ constexpr KnownCall calls[] = {
          .title = "Cetus Utils: Transfer {coin 0} to Sender",
          .summary = "Transfer {coin 0} to sender",
          .rows = {user, Row{Type, "Coin"}, Row{CoinAmount, "Amount", 0, "coin", 0}},
+         .subtitle = "To {short sender}",
      }},
 };
 
 } // namespace
-
-constinit const Protocol cetus{VisualizerKind::Dex, "Cetus", packages, calls};
-
 } // namespace quorvant_sui::protocols
+
+constinit const quorvant_sui::Protocol quorvant_sui::protocols::cetus{VisualizerKind::Dex, "Cetus", packages, calls};

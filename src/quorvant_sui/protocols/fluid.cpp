@@ -281,7 +281,7 @@ constexpr KnownCall calls[] = {
 };
 
 } // namespace
-
-constinit const Protocol fluid{VisualizerKind::Lending, "Fluid", packages, calls};
-
 } // namespace quorvant_sui::protocols
+
+constinit const quorvant_sui::Protocol quorvant_sui::protocols::fluid{VisualizerKind::Lending, "Fluid", packages,
+                                                                      calls};

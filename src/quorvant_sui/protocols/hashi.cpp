@@ -217,7 +217,6 @@ constexpr KnownCall calls[] = {
 };
 
 } // namespace
-
-constinit const Protocol hashi{VisualizerKind::Bridge, "Hashi", packages, calls};
-
 } // namespace quorvant_sui::protocols
+
+constinit const quorvant_sui::Protocol quorvant_sui::protocols::hashi{VisualizerKind::Bridge, "Hashi", packages, calls};

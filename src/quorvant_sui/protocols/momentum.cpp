@@ -94,7 +94,7 @@ constexpr KnownCall calls[] = {
 };
 
 } // namespace
-
-constinit const Protocol momentum{VisualizerKind::Dex, "Momentum", packages, calls};
-
 } // namespace quorvant_sui::protocols
+
+constinit const quorvant_sui::Protocol quorvant_sui::protocols::momentum{VisualizerKind::Dex, "Momentum", packages,
+                                                                         calls};

@@ -80,7 +80,7 @@ constexpr KnownCall calls[] = {
 };
 
 } // namespace
-
-constinit const Protocol sui_native_staking{VisualizerKind::StakingPools, "Sui Native Staking", packages, calls};
-
 } // namespace quorvant_sui::protocols
+
+constinit const quorvant_sui::Protocol quorvant_sui::protocols::sui_native_staking{
+    VisualizerKind::StakingPools, "Sui Native Staking", packages, calls};

@@ -156,7 +156,7 @@ constexpr KnownCall calls[] = {
 };
 
 } // namespace
-
-constinit const Protocol suilend{VisualizerKind::Lending, "Suilend", packages, calls};
-
 } // namespace quorvant_sui::protocols
+
+constinit const quorvant_sui::Protocol quorvant_sui::protocols::suilend{VisualizerKind::Lending, "Suilend", packages,
+                                                                        calls};
