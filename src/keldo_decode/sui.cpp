@@ -6,6 +6,7 @@
 #include "keldo_decode/review/store.h"
 #include "keldo_keys/p256_derive.h"
 #include "quorvant_sui/converter.h"
+#include "quorvant_sui/visualizer.h"
 
 #include <algorithm>
 #include <array>
@@ -91,21 +92,36 @@ Result<SignPayload> sign(const SuiTransactionWrapper& wrapper, const Request& re
     return Sui{intent_digest(request.payload), transaction.sender, transaction.gas.owner};
 }
 
-// Commands that no visualiser covers.
-void show_uncovered(const quorvant_sui::ProgrammableTransaction& program, std::span<const std::size_t> places,
-                    Rows& rows)
+// A command that no visualiser covers.
+void show_uncovered(const quorvant_sui::VisualizerContext& context, Rows& rows)
 {
-    for (const auto place : places) {
-        const auto& command = program.commands[place];
-        const auto* call = std::get_if<SuiProgrammableMoveCall>(&command);
-        if (call != nullptr && is_framework_call(*call))
-            rows.local("Framework call",
-                       fmt::format("0x{:x}::{}::{}", call->package.back(), call->module.text, call->function.text));
-        else
-            rows.gap(fmt::format("Command {}", place + 1),
-                     fmt::format("{} is not shown (no decoder). Blind signing.",
-                                 call != nullptr ? full_name(*call) : to_string(command)),
-                     Completeness::Undecoded);
+    const auto& command = context.block.commands()[context.command_index];
+    const auto* call = std::get_if<SuiProgrammableMoveCall>(&command);
+    if (call != nullptr && is_framework_call(*call))
+        return rows.local("Framework call",
+                          fmt::format("0x{:x}::{}::{}", call->package.back(), call->module.text, call->function.text));
+    const auto label = fmt::format("Command {}", context.command_index);
+    rows.gap(label,
+             fmt::format("{} is not shown (no decoder). Blind signing.",
+                         call != nullptr ? full_name(*call) : to_string(command)),
+             Completeness::Undecoded);
+    if (call == nullptr)
+        return;
+    for (const auto& text : describe_taken(context, call->arguments))
+        rows.gap(label + " Takes", text, Completeness::Undecoded);
+}
+
+void show_uncovered(const quorvant_sui::TransactionDataV1& transaction, std::span<const std::size_t> places, Rows& rows)
+{
+    const auto& sender = transaction.sender;
+    const auto& gas_owner = transaction.gas.owner;
+    const quorvant_sui::ptb::Block block(std::get<quorvant_sui::ProgrammableTransaction>(transaction.kind));
+    quorvant_sui::Payers payers(block, sender, gas_owner);
+    quorvant_sui::Describer describer(block);
+    for (std::size_t place = 0; place < block.commands().size() && !rows.is_full(); ++place) {
+        if (std::ranges::binary_search(places, place))
+            show_uncovered({sender, gas_owner, block, payers, describer, place}, rows);
+        payers.pass(place);
     }
 }
 
@@ -117,8 +133,7 @@ Result<void> show(const SuiTransactionWrapper& wrapper, const Request& request, 
     auto& rows = review.rows;
     review.title = shown->payload.title;
     rows.add(shown->payload.fields);
-    show_uncovered(std::get<quorvant_sui::ProgrammableTransaction>(wrapper.transaction.kind), shown->uncovered_commands,
-                   rows);
+    show_uncovered(wrapper.transaction, shown->uncovered_commands, rows);
 
     const auto& signed_form = std::get<Sui>(review.sign);
     const bool is_sender = address_of(request.account.public_key) == signed_form.sender;

@@ -56,8 +56,9 @@ Amount coin_amount(std::uint64_t units, std::string_view type)
 
 quorvant::Result<quorvant::AnnotatedPayloadField> amount_field(std::string_view label, const Amount& amount)
 {
-    if (amount.number == "Maximum")
-        return quorvant::field_builders::create_text_field(label, amount.number);
+    if (amount.number == "Maximum") // only the network knows how much that is
+        return marked(quorvant::Completeness::Partial,
+                      quorvant::field_builders::create_text_field(label, amount.number));
     return quorvant::field_builders::create_amount_field(label, amount.number, amount.unit);
 }
 

@@ -3,6 +3,8 @@
 #include "quorvant_sui/coin.h"
 #include "quorvant_sui/inputs.h"
 
+#include <algorithm>
+
 namespace quorvant_sui
 {
 namespace
@@ -15,12 +17,31 @@ constexpr int most_hops = 32;
 // No coin has a longer type. One could stand in thousands of rows, because a coin can be split into as many.
 constexpr std::size_t longest_type = 500;
 
+// The calls of the framework that return a coin or a balance. Only those that pass one on need no row of their own.
+struct CoinCall {
+    std::string_view function;
+    bool only_passes_on = false;
+};
+constexpr CoinCall coin_calls[] = {
+    {"zero", true},
+    {"from_balance", true},
+    {"into_balance", true},
+    {"redeem_funds", true},
+    {"split"},
+    {"take"},
+    {"withdraw_all"},
+    {"mint"},
+    {"mint_balance"},
+    {"increase_supply"},
+};
+
 // One step back from a value to what it was made of; nothing where the trail ends.
 struct Step {
     std::optional<SuiArgument> from = {};
     bool fixes_amount = false;
     std::optional<std::uint64_t> units = {};
     std::optional<std::string> coin_type = {};
+    bool only_passes_on = false;
 };
 
 Step step_over(const ptb::Block& block, const SplitCoins& split, const NestedResult& coin)
@@ -32,10 +53,11 @@ Step step_over(const ptb::Block& block, const SplitCoins& split, const NestedRes
 
 Step step_over(const ptb::Block& block, const SuiProgrammableMoveCall& call, std::size_t place)
 {
-    if (!ptb::is_balance_or_coin_call(call) || call.type_arguments.size() != 1)
-        return {};
-    Step step{.coin_type = type_tag_to_string(call.type_arguments[0])};
     const auto& function = call.function.text;
+    const auto* known = std::ranges::find(coin_calls, function, &CoinCall::function);
+    if (!ptb::is_balance_or_coin_call(call) || call.type_arguments.size() != 1 || known == std::end(coin_calls))
+        return {};
+    Step step{.coin_type = type_tag_to_string(call.type_arguments[0]), .only_passes_on = known->only_passes_on};
     if (function == "zero") {
         step.fixes_amount = true;
         step.units = 0;
@@ -44,7 +66,7 @@ Step step_over(const ptb::Block& block, const SuiProgrammableMoveCall& call, std
     } else if (function == "redeem_funds" && !call.arguments.empty()) {
         step.from = call.arguments[0];
         step.fixes_amount = true;
-        if (const auto* withdrawal = redeemed_withdrawal(block, call, place))
+        if (const auto* withdrawal = redeemed_withdrawal(block, call.arguments, place))
             step.units = std::get<0>(withdrawal->maximum);
     }
     return step;
@@ -55,7 +77,7 @@ Step step_back(const ptb::Block& block, const NestedResult& value)
     if (const auto* split = std::get_if<SplitCoins>(&block.commands()[value.command]))
         return step_over(block, *split, value);
     const auto* call = block.call(value.command);
-    return call != nullptr ? step_over(block, *call, value.command) : Step();
+    return call != nullptr && value.result == 0 ? step_over(block, *call, value.command) : Step();
 }
 
 } // namespace
@@ -73,7 +95,7 @@ quorvant::Result<CoinSource> trace_coin(const ptb::Block& block, const SuiArgume
         auto step = step_back(block, *value);
         if (is_open)
             source.units = step.units;
-        if (is_open && step.coin_type)
+        if (is_open && step.only_passes_on)
             source.calls.push_back(place);
         if (!source.coin_type && step.coin_type && step.coin_type->size() <= longest_type)
             source.coin_type = std::move(step.coin_type);
@@ -99,13 +121,12 @@ std::optional<std::uint64_t> decode_pure_amount(const ptb::Block& block, const S
     return number ? std::optional(*number) : std::nullopt;
 }
 
-const FundsWithdrawal* redeemed_withdrawal(const ptb::Block& block, const SuiProgrammableMoveCall& call,
-                                           std::size_t place)
+const FundsWithdrawal* redeemed_withdrawal(const ptb::Block& block, const SuiArguments& arguments, std::size_t place)
 {
-    if (call.arguments.empty() ||
-        !ptb::ensure_unmodified_before(block, call.arguments[0], place, "withdrawal", ptb::takes_by_value))
+    if (arguments.empty() ||
+        !ptb::ensure_unmodified_before(block, arguments[0], place, "withdrawal", ptb::takes_by_value))
         return nullptr;
-    return std::get_if<FundsWithdrawal>(block.input(call.arguments[0]));
+    return std::get_if<FundsWithdrawal>(block.input(arguments[0]));
 }
 
 void Payers::Shares::add(const Shares& other)
@@ -147,16 +168,23 @@ void Payers::pass(std::size_t command)
     Shares all;
     std::optional<SuiArgument> receiver;
     const auto* call = block_->call(command);
-    const bool is_join = call != nullptr && ptb::is_balance_or_coin_call(*call) && call->function.text == "join";
+    const auto function =
+        call != nullptr && ptb::is_balance_or_coin_call(*call) ? std::string_view(call->function.text) : "";
     for (const auto& [value, role] : ptb::command_arguments(block_->commands()[command])) {
         if (role != ptb::Role::Amount) // a number that was read off a coin moves none of it
             all.add(shares(value));
-        if (role == ptb::Role::Destination || (is_join && !receiver))
+        if (role == ptb::Role::Destination || (function == "join" && !receiver))
             receiver = value;
     }
     if (receiver)
         merged_[ptb::canonical(*receiver)] = all;
-    results_.push_back(all);
+    results_.push_back(function == "value" ? Shares() : all);
+}
+
+bool Payers::has_owner(const SuiArgument& value) const
+{
+    const auto [sender, gas_owner] = shares(value);
+    return sender || gas_owner;
 }
 
 std::vector<SuiAddress> Payers::of(const SuiArguments& values) const

@@ -26,9 +26,8 @@ quorvant::Result<CoinSource> trace_coin(const ptb::Block& block, const SuiArgume
 std::optional<std::uint64_t> decode_pure_amount(const ptb::Block& block, const SuiArgument& amount,
                                                 std::size_t consumer);
 
-// The withdrawal that a call redeems, if nothing changes it before.
-const FundsWithdrawal* redeemed_withdrawal(const ptb::Block& block, const SuiProgrammableMoveCall& call,
-                                           std::size_t place);
+// The withdrawal that stands first among a call's arguments, if nothing changes it before.
+const FundsWithdrawal* redeemed_withdrawal(const ptb::Block& block, const SuiArguments& arguments, std::size_t place);
 
 // Whose money each value holds, after the commands that it was told of. The gas coin and a sponsor's balance belong to
 // the gas owner; all else that a transaction brings along is the sender's.
@@ -38,6 +37,7 @@ public:
     Payers(const ptb::Block& block, const SuiAddress& sender, const SuiAddress& gas_owner);
 
     void pass(std::size_t command);
+    bool has_owner(const SuiArgument& value) const;               // unlike a number, or what anybody may use
     std::vector<SuiAddress> of(const SuiArguments& values) const; // the sender, the gas owner, or both in this order
 
 private:

@@ -136,8 +136,8 @@ private:
         covered_[context.command_index] = true;
         auto cards = visualize_transfers(context);
         if (!cards) {
-            fields_.transfers.push_back(unresolved("Transfer Command", cards.error().message()));
-            return;
+            const auto& transfer = std::get<TransferObjects>(block_.commands()[context.command_index]);
+            return add_unread(context, "Transfer Command", cards.error(), transfer.objects, fields_.transfers);
         }
         for (auto& card : *cards)
             add(fields_.transfers, std::move(card));
@@ -156,12 +156,21 @@ private:
             card != nullptr ? quorvant_sui::show(context, call, *card) : std::get<Show*>(known.shown)(context, call);
         if (!result) {
             const auto label = fmt::format("{} {}::{}", protocol.name, known.module, known.function);
-            fields_.others.push_back(unresolved(label, result.error().message()));
-            return;
+            return add_unread(context, label, result.error(), call.arguments, fields_.others);
         }
         ++shown_calls_;
         fields_.summary = std::move(result->summary);
         add(fields_.others, *std::move(result));
+    }
+
+    // A command that is known and can't be shown, or not proven.
+    static void add_unread(const VisualizerContext& context, const std::string& label,
+                           const quorvant::QuorvantError& error, const SuiArguments& taken,
+                           std::vector<AnnotatedPayloadField>& fields)
+    {
+        fields.push_back(unread(label, error.message()));
+        for (const auto& text : describe_taken(context, taken))
+            fields.push_back(unread(label + " Takes", text));
     }
 
     void add(std::vector<AnnotatedPayloadField>& fields, VisualizeResult&& result)

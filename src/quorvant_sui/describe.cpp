@@ -3,8 +3,11 @@
 #include "quorvant_sui/coin.h"
 #include "quorvant_sui/coin_source.h"
 
+#include <iterator>
+#include <numeric>
+#include <utility>
+
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 namespace quorvant_sui
 {
@@ -13,9 +16,16 @@ namespace
 
 constexpr int deepest = 8;
 
-std::string other(const std::string& type)
+Description other(const std::string& type)
 {
-    return fmt::format("other {} (amount not in transaction)", coin_name(type));
+    return {fmt::format("other {} (amount not in transaction)", coin_name(type))};
+}
+
+Description plus(Description sum, const Description& part)
+{
+    sum.text.append(" plus ").append(part.text);
+    sum.is_exact = sum.is_exact && part.is_exact;
+    return sum;
 }
 
 std::string name_of(const SuiProgrammableMoveCall& call)
@@ -25,13 +35,13 @@ std::string name_of(const SuiProgrammableMoveCall& call)
 
 } // namespace
 
-std::string Describer::Changes::qualify(std::string text) const
+Description Describer::Changes::qualify(Description made) const
 {
     if (is_unknown || (is_reduced && !added.empty()))
-        return text + ", changed by later commands (amount not in transaction)";
+        return {made.text + ", changed by later commands (amount not in transaction)"};
     if (is_reduced)
-        return "what remains of " + text;
-    return added.empty() ? text : fmt::format("{} plus {}", text, fmt::join(added, " plus "));
+        return {"what remains of " + made.text};
+    return std::accumulate(added.begin(), added.end(), std::move(made), plus);
 }
 
 bool Describer::is_exhausted(int depth)
@@ -39,20 +49,22 @@ bool Describer::is_exhausted(int depth)
     return depth > deepest || left_-- <= 0;
 }
 
-std::string Describer::describe_coin(const SuiArgument& coin, std::size_t consumer,
+Description Describer::describe_coin(const SuiArgument& coin, std::size_t consumer,
                                      const std::optional<std::string>& type, int depth)
 {
     if (std::holds_alternative<GasCoin>(coin))
-        return "the gas coin's whole balance";
+        return {"the gas coin's whole balance"};
     if (const auto* object = block_->object_input(coin))
-        return fmt::format("object {} (amount not in transaction)", base::prefixed_hex(object_id(*object)));
+        return {fmt::format("object {} (amount not in transaction)", base::prefixed_hex(object_id(*object)))};
+    if (const auto* funds = std::get_if<FundsWithdrawal>(block_->input(coin)))
+        return describe_redeemed({coin}, consumer, type_tag_to_string(std::get<TypeTag>(funds->coin_type)));
     if (std::holds_alternative<Input>(coin))
-        return "an input (amount not in transaction)";
+        return {"an input (amount not in transaction)"};
     const auto producer = ptb::producing_command(*block_, consumer, coin, "object");
     if (!producer)
-        return "an object (amount not in transaction)";
+        return {"an object (amount not in transaction)"};
     if (is_exhausted(depth))
-        return fmt::format("an object from command {} (amount not in transaction)", *producer);
+        return {fmt::format("an object from command {} (amount not in transaction)", *producer)};
 
     const auto* split = std::get_if<SplitCoins>(&block_->commands()[*producer]);
     const auto* call = block_->call(*producer);
@@ -62,25 +74,28 @@ std::string Describer::describe_coin(const SuiArgument& coin, std::size_t consum
         return changes.qualify(describe_split(*split, std::get<NestedResult>(ptb::canonical(coin)), known));
     if (call != nullptr)
         return changes.qualify(describe_called(*call, *producer, known, depth));
-    return changes.qualify(fmt::format("an object from command {}", *producer));
+    return changes.qualify({fmt::format("an object from command {}", *producer)});
 }
 
-std::string Describer::describe_called(const SuiProgrammableMoveCall& call, std::size_t place,
+Description Describer::describe_called(const SuiProgrammableMoveCall& call, std::size_t place,
                                        const std::optional<std::string>& type, int depth)
 {
     const auto named = call.type_arguments.empty() ? type : type_tag_to_string(call.type_arguments[0]);
     if (ptb::is_coin_call(call, "from_balance")) {
         if (!named || call.arguments.empty())
-            return "a coin (amount not in transaction)";
-        return describe_balance(call.arguments[0], place, *named, depth + 1).value_or("an empty coin");
+            return {"a coin (amount not in transaction)"};
+        return describe_balance(call.arguments[0], place, *named, depth + 1)
+            .value_or(Description{"an empty coin", true});
     }
+    if (ptb::is_coin_call(call, "into_balance") && !call.arguments.empty())
+        return describe_coin(call.arguments[0], place, named, depth + 1);
     if (ptb::is_coin_call(call, "redeem_funds"))
-        return named ? describe_redeemed(call, place, *named)
-                     : "a coin from an address balance (amount not in transaction)";
-    return fmt::format("an object returned by {} at command {}", name_of(call), place);
+        return named ? describe_redeemed(call.arguments, place, *named)
+                     : Description{"a coin from an address balance (amount not in transaction)"};
+    return {fmt::format("an object returned by {} at command {}", name_of(call), place)};
 }
 
-std::string Describer::describe_split(const SplitCoins& split, const NestedResult& coin,
+Description Describer::describe_split(const SplitCoins& split, const NestedResult& coin,
                                       const std::optional<std::string>& type) const
 {
     std::string source = "another coin";
@@ -95,22 +110,25 @@ std::string Describer::describe_split(const SplitCoins& split, const NestedResul
                            ? decode_pure_amount(*block_, split.amounts[coin.result], coin.command)
                            : std::nullopt;
     if (!units)
-        return fmt::format("a coin split from {} (amount not in transaction)", source);
-    return fmt::format("{} split from {}",
-                       type ? coin_amount(*units, *type).text() : fmt::format("{} base units", *units), source);
+        return {fmt::format("a coin split from {} (amount not in transaction)", source)};
+    return {fmt::format("{} split from {}",
+                        type ? coin_amount(*units, *type).text() : fmt::format("{} base units", *units), source),
+            type.has_value()};
 }
 
-std::string Describer::describe_redeemed(const SuiProgrammableMoveCall& call, std::size_t place,
+Description Describer::describe_redeemed(const SuiArguments& arguments, std::size_t place,
                                          const std::string& type) const
 {
-    const auto* withdrawal = redeemed_withdrawal(*block_, call, place);
+    const auto* withdrawal = redeemed_withdrawal(*block_, arguments, place);
     if (withdrawal == nullptr)
-        return fmt::format("{} from an address balance (amount not in transaction)", coin_name(type));
-    return fmt::format("{} from the {}'s address balance", coin_amount(std::get<0>(withdrawal->maximum), type).text(),
-                       std::holds_alternative<FundsWithdrawal::FromSponsor>(withdrawal->source) ? "sponsor" : "signer");
+        return {fmt::format("{} from an address balance (amount not in transaction)", coin_name(type))};
+    return {
+        fmt::format("{} from the {}'s address balance", coin_amount(std::get<0>(withdrawal->maximum), type).text(),
+                    std::holds_alternative<FundsWithdrawal::FromSponsor>(withdrawal->source) ? "sponsor" : "signer"),
+        true};
 }
 
-std::optional<std::string> Describer::describe_balance(const SuiArgument& balance, std::size_t consumer,
+std::optional<Description> Describer::describe_balance(const SuiArgument& balance, std::size_t consumer,
                                                        const std::string& type, int depth)
 {
     const auto producer = ptb::producing_command(*block_, consumer, balance, "balance");
@@ -126,18 +144,19 @@ std::optional<std::string> Describer::describe_balance(const SuiArgument& balanc
     if (ptb::is_balance_call(*call, "split")) {
         const auto units =
             call->arguments.size() < 2 ? std::nullopt : decode_pure_amount(*block_, call->arguments[1], *producer);
-        return changes.qualify(units ? coin_amount(*units, type).text() + " split from another balance" : other(type));
+        return changes.qualify(
+            units ? Description{coin_amount(*units, type).text() + " split from another balance", true} : other(type));
     }
     if (ptb::is_balance_call(*call, "redeem_funds"))
-        return changes.qualify(describe_redeemed(*call, *producer, type));
+        return changes.qualify(describe_redeemed(call->arguments, *producer, type));
     if (!ptb::is_balance_call(*call, "zero"))
-        return changes.qualify(fmt::format("{} returned by {} at command {} (amount not in transaction)",
-                                           coin_name(type), name_of(*call), *producer));
+        return changes.qualify({fmt::format("{} returned by {} at command {} (amount not in transaction)",
+                                            coin_name(type), name_of(*call), *producer)});
     if (changes.is_unknown || (changes.is_reduced && !changes.added.empty()))
         return other(type);
     if (changes.added.empty())
         return std::nullopt;
-    return fmt::format("{}", fmt::join(changes.added, " plus "));
+    return std::accumulate(std::next(changes.added.begin()), changes.added.end(), changes.added.front(), plus);
 }
 
 void Describer::add_call(Changes& changes, const SuiProgrammableMoveCall& call, std::size_t place,

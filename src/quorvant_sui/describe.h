@@ -11,17 +11,22 @@
 namespace quorvant_sui
 {
 
+struct Description {
+    std::string text;
+    bool is_exact = false; // the transaction fixes the coin and its amount
+};
+
 class Describer
 {
 public:
     explicit Describer(const ptb::Block& block) : block_(&block) {}
 
     // The type of the coin helps where the transaction doesn't name it.
-    std::string describe_coin(const SuiArgument& coin, std::size_t consumer,
+    Description describe_coin(const SuiArgument& coin, std::size_t consumer,
                               const std::optional<std::string>& type = {}, int depth = 0);
 
     // Nothing for an empty balance.
-    std::optional<std::string> describe_balance(const SuiArgument& balance, std::size_t consumer,
+    std::optional<Description> describe_balance(const SuiArgument& balance, std::size_t consumer,
                                                 const std::string& type, int depth = 0);
 
 private:
@@ -29,9 +34,9 @@ private:
     struct Changes {
         bool is_reduced = false; // something was split off
         bool is_unknown = false;
-        std::vector<std::string> added;
+        std::vector<Description> added;
 
-        std::string qualify(std::string text) const;
+        Description qualify(Description made) const;
     };
 
     bool is_exhausted(int depth);
@@ -39,12 +44,11 @@ private:
                          const std::optional<std::string>& type, int depth);
     void add_call(Changes& changes, const SuiProgrammableMoveCall& call, std::size_t place, const SuiArgument& value,
                   const std::optional<std::string>& type, int depth);
-    std::string describe_called(const SuiProgrammableMoveCall& call, std::size_t place,
+    Description describe_called(const SuiProgrammableMoveCall& call, std::size_t place,
                                 const std::optional<std::string>& type, int depth);
-    std::string describe_split(const SplitCoins& split, const NestedResult& coin,
+    Description describe_split(const SplitCoins& split, const NestedResult& coin,
                                const std::optional<std::string>& type) const;
-    std::string describe_redeemed(const SuiProgrammableMoveCall& call, std::size_t place,
-                                  const std::string& type) const;
+    Description describe_redeemed(const SuiArguments& arguments, std::size_t place, const std::string& type) const;
 
     const ptb::Block* block_;
     int left_ = 50; // descriptions that this transaction may still have: they can branch without end

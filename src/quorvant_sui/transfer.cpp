@@ -157,7 +157,7 @@ std::optional<quorvant::AnnotatedPayloadField> visualize_lost_merge(const Visual
     card.rows.push_back(create_address_field("Destination", base::prefixed_hex(target->address), target->name));
     std::vector<std::string> coins;
     for (const auto& source : merge->sources)
-        coins.push_back(context.describer.describe_coin(source, context.command_index));
+        coins.push_back(context.describer.describe_coin(source, context.command_index).text);
     card.rows.push_back(create_text_field("Merged Coins", fmt::format("{}", fmt::join(coins, "; "))));
     return quorvant::marked(quorvant::Completeness::Undecoded, make_card(std::move(card)));
 }

@@ -3,12 +3,45 @@
 #include "quorvant/field_builders.h"
 #include "quorvant_sui/coin.h"
 
+#include <ranges>
+#include <set>
 #include <utility>
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace quorvant_sui
 {
 
 using namespace quorvant::field_builders;
+
+namespace
+{
+
+// The values, and in place of a list what it consists of. Each stands once, and a list with the command that uses it
+// first, so that a long one isn't written out for every use.
+SuiArguments with_elements(const VisualizerContext& context, const SuiArguments& arguments)
+{
+    SuiArguments values;
+    std::set<SuiArgument> seen;
+    for (const auto& argument : arguments) {
+        const auto value = ptb::canonical(argument);
+        if (!seen.insert(value).second)
+            continue;
+        const auto* result = std::get_if<NestedResult>(&value);
+        const auto* list = result != nullptr && result->command < context.command_index &&
+                                   context.block.uses(value).front().command == context.command_index
+                               ? std::get_if<MakeMoveVec>(&context.block.commands()[result->command])
+                               : nullptr;
+        if (list == nullptr)
+            values.push_back(value);
+        else
+            values.insert(values.end(), list->elements.begin(), list->elements.end());
+    }
+    return values;
+}
+
+} // namespace
 
 quorvant::AnnotatedPayloadField make_card(Card card)
 {
@@ -45,7 +78,29 @@ void add_gas_owner(std::vector<quorvant::AnnotatedPayloadField>& rows, const Vis
     }
 }
 
+std::vector<std::string> describe_taken(const VisualizerContext& context, const SuiArguments& arguments)
+{
+    std::vector<std::string> texts;
+    for (const auto& value : with_elements(context, arguments)) {
+        if (!context.payers.has_owner(value))
+            continue;
+        const auto source = trace_coin(context.block, value, context.command_index);
+        texts.push_back(
+            fmt::format("{}, owned by {}",
+                        source && source->units && source->coin_type
+                            ? coin_amount(*source->units, *source->coin_type).text()
+                            : context.describer.describe_coin(value, context.command_index).text,
+                        fmt::join(context.payers.of({value}) | std::views::transform(base::prefixed_hex), " and ")));
+    }
+    return texts;
+}
+
 quorvant::AnnotatedPayloadField unresolved(std::string_view label, std::string_view text)
+{
+    return quorvant::marked(quorvant::Completeness::Partial, create_text_field(label, text));
+}
+
+quorvant::AnnotatedPayloadField unread(std::string_view label, std::string_view text)
 {
     return quorvant::marked(quorvant::Completeness::Undecoded, create_text_field(label, text));
 }

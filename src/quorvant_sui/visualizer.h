@@ -54,8 +54,14 @@ std::string from(const std::vector<SuiAddress>& payers);
 void add_gas_owner(std::vector<quorvant::AnnotatedPayloadField>& rows, const VisualizerContext& context,
                    const SuiArguments& arguments);
 
-// "N/A", or another text that leaves the amount open.
+// The coins and other objects that a command takes of somebody, each with its owner.
+std::vector<std::string> describe_taken(const VisualizerContext& context, const SuiArguments& arguments);
+
+// "N/A", or another text for what only the network decides.
 quorvant::AnnotatedPayloadField unresolved(std::string_view label, std::string_view text = "N/A");
+
+// What nobody reads.
+quorvant::AnnotatedPayloadField unread(std::string_view label, std::string_view text);
 
 // An address, and whether it is the signer's own.
 quorvant::AnnotatedPayloadField recipient_field(const SuiAddress& signer, std::string_view label,

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include <fmt/format.h>
@@ -203,8 +204,8 @@ private:
         for (const auto& change : changes_) {
             const auto& label = wording(change).label;
             if (change.amount.kind == OperateAmount::Kind::Max)
-                fields.push_back(create_text_field(
-                    label, fmt::format(fmt::runtime(change.side.everything), coin_name(change.coin_type))));
+                fields.push_back(
+                    unresolved(label, fmt::format(fmt::runtime(change.side.everything), coin_name(change.coin_type))));
             else if (change.amount.kind != OperateAmount::Kind::None)
                 fields.push_back(TRY(amount_field(label, coin_amount(change.amount.units, change.coin_type))));
         }
@@ -229,11 +230,14 @@ private:
                        const Destination& destination) const
     {
         fields.push_back(recipient_field(context_.sender, label, *destination.recipient));
-        if (!destination.additions.empty() && *destination.recipient != context_.sender)
-            fields.push_back(
-                quorvant::marked(quorvant::Completeness::Partial,
-                                 create_text_field(label + " Also Receives",
-                                                   fmt::format("{}", fmt::join(destination.additions, "; ")))));
+        const auto& additions = destination.additions;
+        if (additions.empty() || *destination.recipient == context_.sender)
+            return;
+        const auto texts = fmt::format("{}", fmt::join(additions | std::views::transform(&Description::text), "; "));
+        const bool are_exact = std::ranges::all_of(additions, &Description::is_exact);
+        fields.push_back(
+            quorvant::marked(are_exact ? quorvant::Completeness::Complete : quorvant::Completeness::Partial,
+                             create_text_field(label + " Also Receives", texts)));
     }
 
     static const Wording& wording(const Change& change)

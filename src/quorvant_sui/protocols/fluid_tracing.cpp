@@ -219,15 +219,15 @@ quorvant::Result<Destination> trace_cap(const VisualizerContext& context)
     return destination;
 }
 
-std::vector<std::string> describe_untraced_objects(const VisualizerContext& context, std::size_t transfer,
+std::vector<Description> describe_untraced_objects(const VisualizerContext& context, std::size_t transfer,
                                                    const std::vector<SuiArgument>& traced)
 {
-    std::vector<std::string> texts;
+    std::vector<Description> descriptions;
     for (const auto& object : std::get<TransferObjects>(context.block.commands()[transfer]).objects) {
         if (std::ranges::none_of(traced, [&](const SuiArgument& value) { return ptb::refers_to(object, value); }))
-            texts.push_back(context.describer.describe_coin(object, transfer));
+            descriptions.push_back(context.describer.describe_coin(object, transfer));
     }
-    return texts;
+    return descriptions;
 }
 
 bool takes_by_value(const SuiProgrammableMoveCall& call)

@@ -18,7 +18,7 @@ inline constexpr SuiAddress fluid_vaults =
 
 struct Destination {
     std::optional<SuiAddress> recipient = {};                         // none when the value ends within the transaction
-    std::vector<std::string> additions = {};                          // what else reaches the recipient on the same way
+    std::vector<Description> additions = {};                          // what else reaches the recipient on the same way
     std::optional<std::pair<std::size_t, SuiArgument>> transfer = {}; // the command and the value that it sends away
     std::vector<std::size_t> calls = {};                              // that the way leads over
 };
@@ -31,7 +31,7 @@ quorvant::Result<Destination> trace_funds(const VisualizerContext& context, std:
 quorvant::Result<Destination> trace_cap(const VisualizerContext& context);
 
 // What a transfer sends beside the values that were traced into it.
-std::vector<std::string> describe_untraced_objects(const VisualizerContext& context, std::size_t transfer,
+std::vector<Description> describe_untraced_objects(const VisualizerContext& context, std::size_t transfer,
                                                    const std::vector<SuiArgument>& traced);
 
 // Calls that don't change what they are given: those of the framework, and the vaults' own amounts.

@@ -56,7 +56,7 @@ quorvant::Result<VisualizeResult> request_add_stake(const VisualizerContext& con
         rows.push_back(create_address_field("From", base::prefixed_hex(payer)));
     if (payers.back() != context.sender)
         rows.push_back(create_address_field("Stake Owner", base::prefixed_hex(context.sender)));
-    rows.push_back(validator ? create_address_field("Validator", *validator) : unresolved("Validator", not_available));
+    rows.push_back(validator ? create_address_field("Validator", *validator) : unread("Validator", not_available));
     rows.push_back(amount);
     return VisualizeResult{create_preview_layout_field("Stake Command", title, std::move(preview)),
                            std::move(source.calls)};

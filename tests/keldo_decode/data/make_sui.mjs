@@ -17,6 +17,7 @@ const SPONSOR = fill('bb');
 const EVE = fill('ee');
 const USDC = '0xdba34672e30cb065b1f93e3ab55318768fd6fef66c15942c9f7cb846e2f900e7::usdc::USDC';
 const CETUS = '0xae9c208cf58fd5ba36737c9ee5dcfa7f152d0fb5a5a99eebb7c881ebc2fe59e0';
+const SUILEND = '0x3d4353f3bd3565329655e6b77bc2abfd31e558b86662ebd078ae453d416bc10f';
 const DIGEST = toBase58(new Uint8Array(32).fill(0xdd));
 const ed25519 = { publicKeyHex: toHex(KEY.toRawBytes()), path: "m/44'/784'/0'/0'/0'" };
 const p256 = { publicKeyHex: toHex(P256_KEY.toRawBytes()), path: "m/74'/784'/0'/0/0" };
@@ -39,6 +40,12 @@ async function build(make, { sender = ALICE, gasOwner = sender } = {}) {
     make(tx);
     return tx.build();
 }
+
+// Calls of the framework that make coins or hand out a cap, each with what it returns sent to somebody else.
+const TOKEN = `${fill('7e')}::mist::MIST`;
+const framework = (tx, target, ...args) => tx.moveCall({ target: '0x2::' + target, typeArguments: [TOKEN], arguments: args });
+const sent = make => tx => tx.transferObjects([make(tx, tx.object(owned('cc')))], EVE);
+const amount = tx => tx.pure.u64(1000000);
 
 const pay = tx => tx.transferObjects([tx.splitCoins(tx.gas, [2500000000])], EVE);
 const paid = await build(pay);
@@ -73,6 +80,27 @@ console.log(JSON.stringify({
         pay(tx);
         tx.moveCall({ target: `${fill('ab')}::vault::empty`, arguments: [tx.object(owned('cc'))] });
     })),
+    minted_coins: request(await build(tx => {
+        sent((tx, cap) => framework(tx, 'coin::mint', cap, amount(tx)))(tx);
+        sent((tx, cap) => framework(tx, 'coin::from_balance', framework(tx, 'coin::mint_balance', cap, amount(tx))))(tx);
+        sent((tx, supply) => framework(tx, 'coin::from_balance', framework(tx, 'balance::increase_supply', supply, amount(tx))))(tx);
+        sent((tx, coin) => framework(tx, 'coin::split', coin, amount(tx)))(tx);
+        sent((tx, balance) => framework(tx, 'coin::take', balance, amount(tx)))(tx);
+    })),
+    deny_cap: request(await build(sent((tx, cap) => framework(
+        tx, 'coin::migrate_regulated_currency_to_v2', tx.object(shared('c1')), cap, tx.pure.bool(true))))),
+    sponsoring_unknown_call: request(await build(tx => {
+        const [claimed, listed, more, kept] = tx.splitCoins(tx.gas, [640500000000, 1000000000, 2000000000, 3000000000]);
+        const coins = tx.makeMoveVec({ elements: [listed, more, tx.object(owned('cc'))] });
+        const balance = tx.moveCall({ target: '0x2::coin::into_balance', typeArguments: ['0x2::sui::SUI'], arguments: [kept] });
+        tx.moveCall({ target: `${fill('ab')}::airdrop::claim`,
+                      arguments: [tx.object(shared('c1')), claimed, coins, balance, tx.gas, tx.pure.u64(7),
+                                  tx.withdrawal({ amount: 2500000, type: USDC })] });
+    }, { sender: SPONSOR, gasOwner: ALICE })),
+    unreadable_repayment: request(await build(tx => tx.moveCall({
+        target: `${SUILEND}::lending_market::repay`, typeArguments: [`${SUILEND}::suilend::MAIN_POOL`, '0x2::sui::SUI'],
+        arguments: [tx.object(shared('c1')), tx.object(owned('c2')), tx.object(owned('c3')), tx.object.clock(),
+                    tx.splitCoins(tx.gas, [5000000000])] }))),
     publish: request(await build(tx => {
         const cap = tx.publish({ modules: [[1, 2, 3]], dependencies: [fill('01')] });
         tx.transferObjects([cap], ALICE);
