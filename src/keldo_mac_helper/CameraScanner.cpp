@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <utility>
 
+#include <fmt/format.h>
+
 namespace keldo_mac_helper
 {
 namespace
@@ -81,8 +83,10 @@ Result<void> CameraCapture::configure()
     session_ = platform_.camera().makeSession();
     if (!session_->addInput(*device_))
         return failure("cannot add camera input");
-    const auto decodeAndPost = [this](const platform::Image& image) {
-        auto texts = decodeQR(image);
+    const auto decodeAndPost = [this](const Result<platform::Image>& image) {
+        if (!image)
+            return post(failure("camera error: " + image.error().message));
+        auto texts = decodeQR(*image);
         post(texts ? std::move(texts) : failure("QR decode failed: " + texts.error().message));
     };
     if (!session_->addOutput(decodeAndPost))
@@ -142,8 +146,7 @@ void CameraScanner::accessAnswered(bool granted)
     if (granted)
         capture_->start();
     else
-        capture_->report(failure("camera access denied; enable Keldo (or your terminal app) in System Settings > "
-                                 "Privacy & Security > Camera"));
+        capture_->report(failure(fmt::format("camera access denied; {}", platform_.camera().advice())));
 }
 
 void CameraScanner::stop()

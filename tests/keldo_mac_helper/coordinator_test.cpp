@@ -92,11 +92,12 @@ TEST(Watching, ReceivesAnAccountFromAScreen)
     for (std::uint32_t i = 0; i < 3 * encoder.fragment_count(); ++i)
         codes += encoder.next_part().value() + '\n';
     const test::TemporaryFolder folder;
-    test::fill(folder / "codes", codes);
-    const std::string home = folder / "home", frames = folder / "codes";
+    test::fill(folder / "video0", codes);
+    const std::string home = folder / "home", frames = folder / "video0";
 
-    const auto seen = test::run("keldo-cli", {"receive", "--qr", "--home", home}, {},
-                                {{"KELDO_MAC_HELPER", BUILT_PROGRAMS "watching-companion"}, {"SCREEN", frames}});
+    const auto seen =
+        test::run("keldo-cli", {"receive", "--qr", "--home", home}, {},
+                  {{"KELDO_MAC_HELPER", BUILT_PROGRAMS "watching-companion"}, {"CAMERAS", folder.path()}});
     EXPECT_EQ(seen.status, 0) << seen.err;
     EXPECT_THAT(seen.out, StartsWith("{\n  \"version\": 1,"));
     EXPECT_EQ(seen.out, test::run("keldo-cli", {"receive", "--frames", frames, "--home", home}).out);

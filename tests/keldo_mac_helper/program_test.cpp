@@ -75,8 +75,8 @@ TEST(HelperProgram, NeedsItsStandardStreams)
 TEST(HelperProgram, ScansUntilItsInputEnds)
 {
     const test::TemporaryFolder folder;
-    test::fill(folder / "codes", "ur:keldo-pair/one\nur:keldo-pair/two\n");
-    const Program::Environment environment{{"SCREEN", folder / "codes"}};
+    test::fill(folder / "video0", "ur:keldo-pair/one\nur:keldo-pair/two\n");
+    const Program::Environment environment{{"CAMERAS", folder.path()}};
     Program stopped("watching-companion", {"scan-qr"}, environment);
     stopped.wait_for("camera scanning");
     stopped.wait_for("ur:keldo-pair/two\n");
@@ -102,6 +102,28 @@ TEST(HelperProgram, ScansUntilItsInputEnds)
     Program unheard("watching-companion", {"scan-qr"}, environment);
     unheard.close_output();
     unheard.wait_for("transport I/O: stdout closed or write failed: Broken pipe\n");
+}
+
+TEST(HelperProgram, TakesTheCameraThatWorks)
+{
+    const test::TemporaryFolder folder;
+    const std::string busy = "video0: Device or resource busy", gone = "video1: No such device";
+    const struct {
+        std::string first, second, out, end;
+    } cases[] = {
+        {"none", "none", "", "no camera available"},
+        {"busy", "none", "", folder / busy},
+        {"busy", "damaged\nur:keldo-pair/one\ngone", "ur:keldo-pair/one\n", folder / gone},
+    };
+    for (const auto& [first, second, out, end] : cases) {
+        test::fill(folder / "video0", first);
+        test::fill(folder / "video1", second);
+        Program program("watching-companion", {"scan-qr"}, {{"CAMERAS", folder.path()}});
+        program.wait_for("camera error: " + end + '\n');
+        const auto finished = program.finish();
+        EXPECT_EQ(finished.status, 1);
+        EXPECT_EQ(finished.out, out);
+    }
 }
 
 } // namespace

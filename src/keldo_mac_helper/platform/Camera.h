@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <string_view>
 
 namespace keldo_mac_helper::platform
 {
@@ -20,8 +21,9 @@ public:
 class CaptureSession
 {
 public:
-    // Called for one picture at a time, on a thread of the session's own. Pictures that come meanwhile are dropped.
-    using OnFrame = std::function<void(const Image&)>;
+    // Called for one picture at a time, on a thread of the session's own, or with the reason why no more will come.
+    // Pictures that come meanwhile are dropped.
+    using OnFrame = std::function<void(const Result<Image>&)>;
 
     virtual ~CaptureSession() = default;
 
@@ -41,6 +43,11 @@ public:
 
     // The answer may come on any thread.
     virtual void requestAccess(std::function<void(bool granted)> answer) = 0;
+    // What the user does to grant it, after all.
+    virtual std::string_view advice() const
+    {
+        return "enable Keldo (or your terminal app) in System Settings > Privacy & Security > Camera";
+    }
     // Opens the machine's default camera; null when there is none.
     virtual Result<std::unique_ptr<CaptureDevice>> openDefaultDevice() = 0;
     virtual std::unique_ptr<CaptureSession> makeSession() = 0;

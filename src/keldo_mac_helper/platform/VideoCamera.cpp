@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <string>
 #include <thread>
 #include <vector>
@@ -24,20 +25,27 @@ constexpr int stopCheckMilliseconds = 100;
 using Video = std::unique_ptr<zbar::zbar_video_t, void (*)(zbar::zbar_video_t*)>;
 using Frame = std::unique_ptr<zbar::zbar_image_t, void (*)(zbar::zbar_image_t*)>;
 
-std::vector<std::string> devicePaths()
-{
-    std::vector<std::string> paths;
-    for (int i = 0; i < maxDevices; ++i) {
-        auto path = fmt::format("/dev/video{}", i);
-        if (access(path.c_str(), F_OK) == 0)
-            paths.push_back(std::move(path));
-    }
-    return paths;
-}
-
 struct VideoDevice final : CaptureDevice {
+    explicit VideoDevice(std::string path) : name(std::move(path)) {}
+    std::string name;
     Video video{zbar::zbar_video_create(), zbar::zbar_video_destroy};
 };
+
+// Opens a camera; null when the device is none.
+Result<std::unique_ptr<VideoDevice>> openDevice(const std::string& path)
+{
+    auto device = std::make_unique<VideoDevice>(path);
+    auto* const video = device->video.get();
+    zbar::zbar_video_request_size(video, preferredWidth, preferredHeight);
+    // The system's library converts what cameras deliver to this format. The scanner's own choice of one would crash.
+    if (zbar::zbar_video_open(video, path.c_str()) == 0 &&
+        zbar::zbar_video_init(video, zbar_fourcc('Y', 'U', '1', '2')) == 0)
+        return device;
+    const int reason = errno;
+    if (zbar::zbar_video_get_error_code(video) != zbar::ZBAR_ERR_SYSTEM)
+        return nullptr;
+    return failure(path + ": " + systemText(reason));
+}
 
 class VideoSession final : public CaptureSession
 {
@@ -46,9 +54,8 @@ public:
 
     bool addInput(CaptureDevice& device) override
     {
-        video_ = static_cast<VideoDevice&>(device).video.get();
-        zbar::zbar_video_request_size(video_, preferredWidth, preferredHeight);
-        return zbar::zbar_negotiate_format(video_, nullptr) == 0;
+        device_ = static_cast<VideoDevice*>(&device);
+        return true;
     }
 
     bool addOutput(OnFrame onFrame) override
@@ -59,7 +66,7 @@ public:
 
     void startRunning() override
     {
-        if (zbar::zbar_video_enable(video_, 1) != 0)
+        if (zbar::zbar_video_enable(video(), 1) != 0)
             return;
         running_ = true;
         thread_ = std::thread([this] { deliverFrames(); });
@@ -73,44 +80,57 @@ public:
         if (!thread_.joinable())
             return;
         thread_.join();
-        zbar::zbar_video_enable(video_, 0);
+        zbar::zbar_video_enable(video(), 0);
     }
 
 private:
+    zbar::zbar_video_t* video() const { return device_->video.get(); }
+
     void deliverFrames()
     {
-        pollfd ready{zbar::zbar_video_get_fd(video_), POLLIN, 0};
+        pollfd ready{zbar::zbar_video_get_fd(video()), POLLIN, 0};
         while (running_) {
             if (poll(&ready, 1, stopCheckMilliseconds) <= 0)
                 continue;
-            const Frame frame(zbar::zbar_video_next_image(video_), zbar::zbar_image_destroy);
-            if (!frame)
-                return;
-            deliver(*frame);
+            const Frame frame(zbar::zbar_video_next_image(video()), zbar::zbar_image_destroy);
+            const int reason = errno;
+            if (frame)
+                deliver(*frame);
+            else if (ready.revents != POLLIN)
+                return onFrame_(failure(device_->name + ": " + systemText(reason)));
         }
     }
 
     void deliver(const zbar::zbar_image_t& frame)
     {
-        const Frame grey(zbar::zbar_image_convert(&frame, zbar_fourcc('Y', '8', '0', '0')), zbar::zbar_image_destroy);
-        if (!grey)
+        Image image{zbar::zbar_image_get_width(&frame), zbar::zbar_image_get_height(&frame)};
+        const std::size_t size = image.width * image.height;
+        if (zbar::zbar_image_get_data_length(&frame) < size)
             return;
-        Image image{zbar::zbar_image_get_width(grey.get()), zbar::zbar_image_get_height(grey.get())};
-        const auto* const pixels = static_cast<const std::uint8_t*>(zbar::zbar_image_get_data(grey.get()));
-        const std::size_t length = zbar::zbar_image_get_data_length(grey.get());
-        if (length < image.width * image.height)
-            return;
-        image.luminance.assign(pixels, pixels + image.width * image.height);
-        onFrame_(image);
+        // The format begins with the luminance of all pixels.
+        const auto* const pixels = static_cast<const std::uint8_t*>(zbar::zbar_image_get_data(&frame));
+        image.luminance.assign(pixels, pixels + size);
+        onFrame_(std::move(image));
     }
 
-    zbar::zbar_video_t* video_ = nullptr;
+    VideoDevice* device_ = nullptr;
     OnFrame onFrame_;
     std::atomic<bool> running_ = false;
     std::thread thread_;
 };
 
 } // namespace
+
+std::vector<std::string> VideoCamera::devicePaths() const
+{
+    std::vector<std::string> paths;
+    for (int i = 0; i < maxDevices; ++i) {
+        auto path = fmt::format("{}/video{}", folder_, i);
+        if (access(path.c_str(), F_OK) == 0)
+            paths.push_back(std::move(path));
+    }
+    return paths;
+}
 
 void VideoCamera::requestAccess(std::function<void(bool granted)> answer)
 {
@@ -119,16 +139,22 @@ void VideoCamera::requestAccess(std::function<void(bool granted)> answer)
     answer(paths.empty() || std::ranges::any_of(paths, allowed));
 }
 
+std::string_view VideoCamera::advice() const
+{
+    return "add yourself to the group video (sudo usermod -aG video \"$USER\") and log in again";
+}
+
 Result<std::unique_ptr<CaptureDevice>> VideoCamera::openDefaultDevice()
 {
-    Result<std::unique_ptr<CaptureDevice>> device;
+    Result<std::unique_ptr<CaptureDevice>> none;
     for (const auto& path : devicePaths()) {
-        auto candidate = std::make_unique<VideoDevice>();
-        if (zbar::zbar_video_open(candidate->video.get(), path.c_str()) == 0)
-            return candidate;
-        device = failure(zbar::zbar_video_error_string(candidate->video.get(), 0));
+        auto device = openDevice(path);
+        if (device && *device)
+            return *std::move(device);
+        if (!device && none)
+            none = std::unexpected(device.error());
     }
-    return device;
+    return none;
 }
 
 std::unique_ptr<CaptureSession> VideoCamera::makeSession()
