@@ -80,6 +80,8 @@ void RunningMode::startCamera()
         stopCamera();
         return {};
     };
+    // Who has read enough says so by leaving, while the camera may see nothing more to print.
+    watches_.push_back(platform_.mainQueue().every(parentCheckInterval, [this] { io_->checkReader(); }));
     camera_->start();
 }
 

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include <fcntl.h>
+#include <poll.h>
 
 namespace keldo_mac_helper
 {
@@ -12,6 +13,7 @@ namespace
 {
 
 constexpr std::size_t bytesPerEvent = 16'384;
+const std::string outputLost = "stdout closed or write failed: ";
 
 bool isTransient(int errorNumber)
 {
@@ -20,6 +22,9 @@ bool isTransient(int errorNumber)
 
 Result<void> makeNonBlocking(int descriptor)
 {
+    // A terminal belongs to other programs, too, which it would fail from then on.
+    if (isatty(descriptor) == 1)
+        return {};
     const int flags = fcntl(descriptor, F_GETFL);
     if (flags < 0 || fcntl(descriptor, F_SETFL, flags | O_NONBLOCK) < 0)
         return failure("cannot configure nonblocking pipes: " + systemText(errno));
@@ -56,6 +61,13 @@ Result<void> StandardIO::send(base::ByteView bytes)
     return {};
 }
 
+void StandardIO::checkReader()
+{
+    pollfd output{outputDescriptor_, 0, 0};
+    if (::poll(&output, 1, 0) == 1)
+        report(failure(outputLost + systemText(EPIPE)));
+}
+
 void StandardIO::readInput()
 {
     std::array<std::uint8_t, bytesPerEvent> buffer;
@@ -77,7 +89,7 @@ void StandardIO::writeOutput()
     const auto chunk = queue_.prefix(bytesPerEvent);
     const auto length = ::write(outputDescriptor_, chunk.data(), chunk.size());
     if (length < 0 && !isTransient(errno))
-        return report(failure("stdout closed or write failed: " + systemText(errno)));
+        return report(failure(outputLost + systemText(errno)));
     if (length > 0)
         queue_.consume(static_cast<std::size_t>(length));
     if (!queue_.isEmpty() || !outputActive_)

@@ -99,6 +99,7 @@ TEST(HelperProgram, ScansUntilItsInputEnds)
         EXPECT_EQ(interrupted.finish().status, 1);
     }
 
+    test::fill(folder / "video0", "damaged\n");
     Program unheard("watching-companion", {"scan-qr"}, environment);
     unheard.close_output();
     unheard.wait_for("transport I/O: stdout closed or write failed: Broken pipe\n");

@@ -4,9 +4,11 @@
 #include "tests/socket_pair.h"
 
 #include <array>
+#include <cstdlib>
 #include <thread>
 #include <tuple>
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 using namespace keldo_mac_helper;
@@ -104,6 +106,15 @@ TEST(Scanner, NeverStartsOnceItWasStopped)
     scan.scanner.reset(); // waits for what the camera was told
     EXPECT_FALSE(scan.machine.pictures.running);
     EXPECT_FALSE(scan.machine.pictures.show);
+}
+
+TEST(Scanner, LeavesATerminalAsItFoundIt)
+{
+    const base::Descriptor terminal(posix_openpt(O_RDWR | O_NOCTTY));
+    const int flags = fcntl(terminal.number(), F_GETFL);
+    test::FakeQueue queue;
+    ASSERT_TRUE(StandardIO::create(queue, terminal.number(), terminal.number()));
+    EXPECT_EQ(fcntl(terminal.number(), F_GETFL), flags);
 }
 
 TEST(Scanner, TakesNothingButURTexts)
