@@ -16,6 +16,13 @@ namespace
 constexpr std::size_t maxFrameLength = 16'384;
 constexpr platform::Seconds repeatAfter{1.0};
 
+Result<std::vector<std::string>> findURFrames(const platform::Image& image)
+{
+    auto texts = TRY(platform::detectQRCodes(image));
+    std::erase_if(texts, [](const std::string& text) { return !isURFrame(text); });
+    return texts;
+}
+
 } // namespace
 
 bool isURFrame(std::string_view text)
@@ -26,9 +33,9 @@ bool isURFrame(std::string_view text)
 
 Result<std::vector<std::string>> decodeQR(const platform::Image& image)
 {
-    auto texts = TRY(platform::detectQRCodes(image));
-    std::erase_if(texts, [](const std::string& text) { return !isURFrame(text); });
-    return texts;
+    // At half its size a picture is searched in a quarter of the time, and a dark one has lost its grain.
+    auto texts = TRY(findURFrames(halved(image)));
+    return texts.empty() ? findURFrames(image) : std::move(texts);
 }
 
 bool CameraLifecycle::begin()

@@ -3,6 +3,7 @@
 #include "tests/keldo_cli/temporary_folder.h"
 
 #include <cstdio>
+#include <random>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -70,7 +71,11 @@ struct Pictures : testing::Test {
 
 TEST_F(Pictures, AreReadFromFiles)
 {
-    for (const auto& content : {png(code), jpeg(code)}) {
+    auto dark = code;
+    std::minstd_rand grain;
+    for (auto& pixel : dark.luminance)
+        pixel = static_cast<std::uint8_t>(pixel / 5 + grain() % 20);
+    for (const auto& content : {png(code), jpeg(code), png(dark)}) {
         const auto decoded = test::run("keldo-mac-helper", {"decode-qr", file(content)});
         EXPECT_EQ(decoded.status, 0) << decoded.err;
         EXPECT_EQ(decoded.out, text + '\n');

@@ -136,6 +136,20 @@ Result<Image> decodeFile(const std::string& path)
 
 } // namespace
 
+Image halved(const Image& image)
+{
+    Image half{image.width / 2, image.height / 2, base::Bytes((image.width / 2) * (image.height / 2))};
+    for (std::size_t row = 0; row < half.height; ++row) {
+        const auto* const upper = image.luminance.data() + 2 * row * image.width;
+        const auto* const lower = upper + image.width;
+        auto* const pixels = half.luminance.data() + row * half.width;
+        for (std::size_t i = 0; i < half.width; ++i)
+            pixels[i] =
+                static_cast<std::uint8_t>((upper[2 * i] + upper[2 * i + 1] + lower[2 * i] + lower[2 * i + 1]) / 4);
+    }
+    return half;
+}
+
 Result<Image> loadImage(const std::string& path)
 {
     auto image = decodeFile(path);

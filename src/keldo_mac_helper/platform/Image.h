@@ -15,6 +15,9 @@ struct Image {
     base::Bytes luminance{};
 };
 
+// The picture at half its size, each pixel the mean of four.
+Image halved(const Image& image);
+
 // Reads a PNG or JPEG file.
 Result<Image> loadImage(const std::string& path);
 
