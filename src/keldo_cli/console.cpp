@@ -1,6 +1,5 @@
 #include "keldo_cli/console.h"
 
-#include "keldo_cli/files.h"
 #include "keldo_cli/text.h"
 
 #include <cerrno>
@@ -84,17 +83,15 @@ std::expected<std::optional<std::string>, error::Io> read_line()
     return line;
 }
 
-Outcome<base::Bytes> read_all(std::size_t limit)
+IoResult<std::size_t> read(std::span<std::uint8_t> buffer)
 {
-    const base::Descriptor input(::fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3));
-    if (!input)
-        return std::unexpected(Failure(error::Io::last()).in("reading the input"));
-    auto bytes = files::read(input, limit);
-    if (bytes)
-        return *std::move(bytes);
-    if (bytes.error().fault == files::Fault::TooLarge)
-        return refuse(fmt::format("the input is larger than {} bytes", limit));
-    return std::unexpected(Failure(bytes.error().io).in("reading the input"));
+    for (;;) {
+        const auto count = ::read(STDIN_FILENO, buffer.data(), buffer.size());
+        if (count >= 0)
+            return static_cast<std::size_t>(count);
+        if (!may_try_again(STDIN_FILENO, POLLIN))
+            return std::unexpected(error::Io::last());
+    }
 }
 
 } // namespace keldo_cli::console

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "base/bytes.h"
 #include "keldo_cli/failure.h"
 
 #include <cstddef>
 #include <expected>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -25,7 +25,7 @@ void notice(std::string_view text);
 // The next line with its end, or nothing at the end of the input. Takes no byte beyond the line.
 std::expected<std::optional<std::string>, error::Io> read_line();
 
-// The whole input, of at most `limit` bytes.
-Outcome<base::Bytes> read_all(std::size_t limit);
+// Some of the bytes that follow in the input, or none at its end.
+IoResult<std::size_t> read(std::span<std::uint8_t> buffer);
 
 } // namespace keldo_cli::console

@@ -7,7 +7,7 @@
 #include "keldo_cli/scan.h"
 #include "keldo_cli/text.h"
 
-#include <algorithm>
+#include <cerrno>
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
@@ -28,34 +28,6 @@ std::unexpected<Error> refuse(std::string text)
     return std::unexpected<Error>(error::Payload{std::move(text)});
 }
 
-// Cuts the bytes of a source into lines.
-class Lines
-{
-public:
-    explicit Lines(const Source& source) : source_(source) {}
-
-    // The next line with its end, or nothing behind the last one. Of a line that is too long, one byte too many.
-    Result<std::string> next()
-    {
-        std::string line;
-        while (!line.ends_with('\n') && line.size() <= max_line) {
-            if (unread_.empty())
-                unread_ = base::text_of(base::ByteView(buffer_).first(TRY(source_(buffer_))));
-            if (unread_.empty())
-                break;
-            const auto piece = unread_.substr(0, std::min(unread_.find('\n'), max_line - line.size()) + 1);
-            line += piece;
-            unread_.remove_prefix(piece.size());
-        }
-        return line;
-    }
-
-private:
-    const Source& source_;
-    base::Bytes buffer_ = base::Bytes(8192);
-    std::string_view unread_;
-};
-
 Result<helper::HelperStream> start_camera(Seconds limit)
 {
     const auto program = TRY(helper::path());
@@ -67,7 +39,13 @@ Result<helper::HelperStream> start_camera(Seconds limit)
 Outcome<base::Bytes> scan(UrType expected, Seconds limit, const Wanted& wanted)
 {
     auto stream = TRY(start_camera(limit));
-    return read_body([&](std::span<std::uint8_t> buffer) { return stream.read(buffer); }, limit, expected, wanted);
+    const auto source = [&](std::span<std::uint8_t> buffer) -> IoResult<std::size_t> {
+        auto count = stream.read(buffer);
+        if (!count && count.error().number == EIO)
+            return 0; // the companion has said why there are no codes
+        return count;
+    };
+    return read_body(source, limit, expected, wanted);
 }
 
 Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limit, UrType expected)
@@ -86,10 +64,10 @@ Outcome<base::Bytes> read_file(const std::filesystem::path& frames, Seconds limi
     return read_body(source, limit, expected);
 }
 
-Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected, const Wanted& wanted)
+Outcome<base::Bytes> read_body(const Lines::Source& source, Seconds limit, UrType expected, const Wanted& wanted)
 {
     const auto start = Clock::now();
-    Lines lines(source);
+    Lines lines(source, max_line);
     scan::Slot slot(expected, fmt::format("payload: expected only {} QR frames", expected.as_str()));
     std::size_t total = 0;
     for (int count = 0; count < max_lines; ++count) {

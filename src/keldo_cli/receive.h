@@ -3,13 +3,13 @@
 #include "base/bytes.h"
 #include "keldo_cli/failure.h"
 #include "keldo_cli/helper.h"
+#include "keldo_cli/lines.h"
 #include "keldo_wire/account_export.h"
 #include "keldo_wire/qr.h"
 
 #include <cstddef>
 #include <filesystem>
 #include <functional>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -48,8 +48,7 @@ Outcome<Record> from_file(const std::filesystem::path& frames, Seconds limit)
 
 // The same from any source, which is a function that gives some of the bytes that follow, or none at their end. The
 // time limit is looked at between lines; a source has to bound its own waits.
-using Source = std::function<IoResult<std::size_t>(std::span<std::uint8_t> buffer)>;
-Outcome<base::Bytes> read_body(const Source& source, Seconds limit, UrType expected, const Wanted& wanted = any);
+Outcome<base::Bytes> read_body(const Lines::Source& source, Seconds limit, UrType expected, const Wanted& wanted = any);
 
 // An account as an indented JSON document that a terminal can show. The label says how the account was received.
 Result<std::string> json(const AccountExport& account, std::string_view source);

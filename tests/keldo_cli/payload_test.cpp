@@ -8,6 +8,8 @@
 #include "tests/secp256k1.h"
 #include "tests/support.h"
 
+#include <sstream>
+
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -272,11 +274,18 @@ TEST(ReceiveParts, NamesTheLineThatIsWrong)
 {
     const auto body = unhex("4a" + psbt);
     const auto part = keldo_wire::qr::encode_single(UrType::Psbt, body).value();
-    const auto message = receive_parts("# from the phone\n\n " + part + "\r\njunk");
+    const auto receive = [](const std::string& text) {
+        std::istringstream lines(text);
+        return receive_parts([&]() -> Outcome<std::string> {
+            std::string line;
+            return std::getline(lines, line) ? line + '\n' : "";
+        });
+    };
+    const auto message = receive("# from the phone\n\n " + part + "\r\njunk");
     ASSERT_TRUE(message) << message.error().message();
     EXPECT_EQ(message->message.body, body);
 
-    const auto received = [](std::string_view lines) { return receive_parts(lines).error().message(); };
+    const auto received = [&](const std::string& text) { return receive(text).error().message(); };
     EXPECT_EQ(received("#\n\n#\n \njunk").substr(0, 16), "payload: line 5:");
     EXPECT_EQ(received(""), "payload: input ended before the message was complete");
     const auto request = record("eth-sign-request");

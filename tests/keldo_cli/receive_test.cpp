@@ -115,6 +115,14 @@ TEST(Receive, PrintsTheAccountThatTheCameraSees)
 )");
 }
 
+TEST(Receive, EndsWithACompanionThatHasNoCamera)
+{
+    const Companion companion("exit 1", "");
+    for (const auto* const command : {"receive", "sync-addresses"})
+        EXPECT_THAT(companion.run({command, "--qr"}).err,
+                    HasSubstr("payload: input ended or frame limit reached before the account export was complete"));
+}
+
 TEST(Receive, NeverLosesWhatWasApproved)
 {
     const Companion companion("touch late.json", account());

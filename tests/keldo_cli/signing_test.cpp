@@ -1,3 +1,4 @@
+#include "base/descriptor.h"
 #include "base/hex.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/qr.h"
@@ -5,6 +6,9 @@
 #include "tests/keldo_cli/desk.h"
 #include "tests/support.h"
 
+#include <cstdlib>
+
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -246,6 +250,25 @@ TEST(Qr, ReceivesAnAnswerAsText)
     EXPECT_THAT(test::run("keldo-cli", {"qr", "receive"}).err,
                 HasSubstr("input ended before the message was complete"));
     EXPECT_THAT(test::run("keldo-cli", {"qr", "receive"}, "\xff").err, HasSubstr("not UTF-8"));
+
+    test::Program program("keldo-cli", {"qr", "receive"});
+    program.type(part + "\n");
+    program.wait_for("base64: cHNidP8A\n"); // while its input is open
+}
+
+TEST(Qr, LeavesNothingOfAPasteToTheShell)
+{
+    const base::Descriptor terminal(posix_openpt(O_RDWR | O_NOCTTY));
+    ASSERT_EQ(unlockpt(terminal.number()), 0);
+    const std::string name = ptsname(terminal.number());
+    test::Program program("/bin/sh", {"-c", "exec \"$0\" qr receive <\"$1\"", BUILT_PROGRAMS "keldo-cli", name});
+    program.wait_for("paste");
+    const std::string pasted = "ur:crypto-psbt/junk\nreboot\n\x04";
+    ASSERT_EQ(write(terminal.number(), pasted.data(), pasted.size()), pasted.size());
+    program.wait_for("Error: ");
+    const base::Descriptor shell(open(name.c_str(), O_RDONLY | O_NOCTTY | O_NONBLOCK));
+    char next = 0;
+    EXPECT_EQ(read(shell.number(), &next, 1), -1) << "the shell would run the rest";
 }
 
 } // namespace

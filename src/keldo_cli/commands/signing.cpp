@@ -4,6 +4,7 @@
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
+#include "keldo_cli/lines.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_cli/play.h"
 #include "keldo_cli/text.h"
@@ -141,11 +142,24 @@ Outcome<void> run(const QrCmd::Receive& receive, const Home&)
         TRY(check_out(*receive.out, files::Existing::Replace));
     notice("paste UR parts, one per line (Ctrl-D to end):\n"
            "`keldo-mac-helper scan-qr` reads them with the camera\n");
-    const auto input = TRY(console::read_all(max_pasted));
-    const auto text = base::text_of(input);
-    if (!base::is_utf8(text))
-        return refuse("the input is not UTF-8 text");
-    return print_response(TRY(payload::receive_parts(text)), receive.out);
+    Lines lines(console::read, max_pasted);
+    std::size_t total = 0;
+    bool ended = false;
+    const auto next_line = [&]() -> Outcome<std::string> {
+        auto line = TRY(during("reading the input", lines.next()));
+        total += line.size();
+        ended = line.empty();
+        if (total > max_pasted)
+            return refuse(fmt::format("the input is larger than {} bytes", max_pasted));
+        if (!base::is_utf8(line))
+            return refuse("the input is not UTF-8 text");
+        return line;
+    };
+    auto answer = payload::receive_parts(next_line);
+    // What else was pasted must not become the shell's next commands.
+    while (!ended && ::isatty(STDIN_FILENO) == 1)
+        ended = lines.next().value_or("").empty();
+    return print_response(TRY(answer), receive.out);
 }
 
 } // namespace keldo_cli::commands

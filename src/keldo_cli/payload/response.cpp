@@ -209,25 +209,27 @@ Description describe(Answer answer)
     return std::visit(Describe{answer.message.type}, std::move(answer.content));
 }
 
-Result<Answer> receive_parts(std::string_view lines)
+Outcome<Answer> receive_parts(const std::function<Outcome<std::string>()>& next_line)
 {
     keldo_wire::qr::UrDecoder decoder;
-    for (std::size_t number = 1; !lines.empty(); ++number) {
-        const auto line = lines.substr(0, lines.find('\n'));
-        lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+    for (std::size_t number = 1;; ++number) {
+        const auto line = TRY(next_line());
+        if (line.empty())
+            break;
         const auto part = base::trim(line);
         if (part.empty() || part.starts_with('#'))
             continue;
         const auto progress = decoder.receive(part);
         if (!progress)
-            return std::unexpected(error::Payload{fmt::format("line {}: {}", number, progress.error().message())});
+            return std::unexpected<Error>(
+                error::Payload{fmt::format("line {}: {}", number, progress.error().message())});
         if (progress->complete)
             break;
     }
     auto message = decoder.into_message();
     if (!message)
-        return std::unexpected(error::Payload{"input ended before the message was complete"});
-    return parse_response(*std::move(message));
+        return std::unexpected<Error>(error::Payload{"input ended before the message was complete"});
+    return TRY(parse_response(*std::move(message)));
 }
 
 } // namespace keldo_cli::payload

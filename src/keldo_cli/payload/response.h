@@ -1,10 +1,11 @@
 #pragma once
 
 #include "base/bytes.h"
-#include "keldo_cli/error.h"
+#include "keldo_cli/failure.h"
 #include "keldo_cli/payload/answer.h"
 #include "keldo_cli/payload/request.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,7 +40,8 @@ struct Description {
 
 Description describe(Answer answer);
 
-// Puts an answer together from a text with one part a line; empty lines and those that begin with # are skipped.
-Result<Answer> receive_parts(std::string_view lines);
+// Puts an answer together from lines with one part each, up to an empty text that ends them. Blank lines and those that
+// begin with # are skipped, and no line is asked for behind the last one that is needed.
+Outcome<Answer> receive_parts(const std::function<Outcome<std::string>()>& next_line);
 
 } // namespace keldo_cli::payload
