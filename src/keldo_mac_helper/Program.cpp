@@ -81,7 +81,15 @@ void RunningMode::startCamera()
         return {};
     };
     // Who has read enough says so by leaving, while the camera may see nothing more to print.
-    watches_.push_back(platform_.mainQueue().every(parentCheckInterval, [this] { io_->checkReader(); }));
+    const auto checkReader = [this] {
+        if (!io_->hasReader())
+            finish({}, 0);
+    };
+    io_->onError = [this, checkReader, onError = io_->onError](const HelperError& error) {
+        checkReader();
+        onError(error);
+    };
+    watches_.push_back(platform_.mainQueue().every(parentCheckInterval, checkReader));
     camera_->start();
 }
 

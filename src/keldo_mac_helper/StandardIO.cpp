@@ -13,7 +13,6 @@ namespace
 {
 
 constexpr std::size_t bytesPerEvent = 16'384;
-const std::string outputLost = "stdout closed or write failed: ";
 
 bool isTransient(int errorNumber)
 {
@@ -61,11 +60,10 @@ Result<void> StandardIO::send(base::ByteView bytes)
     return {};
 }
 
-void StandardIO::checkReader()
+bool StandardIO::hasReader() const
 {
     pollfd output{outputDescriptor_, 0, 0};
-    if (::poll(&output, 1, 0) == 1)
-        report(failure(outputLost + systemText(EPIPE)));
+    return ::poll(&output, 1, 0) == 0;
 }
 
 void StandardIO::readInput()
@@ -89,7 +87,7 @@ void StandardIO::writeOutput()
     const auto chunk = queue_.prefix(bytesPerEvent);
     const auto length = ::write(outputDescriptor_, chunk.data(), chunk.size());
     if (length < 0 && !isTransient(errno))
-        return report(failure(outputLost + systemText(errno)));
+        return report(failure("stdout closed or write failed: " + systemText(errno)));
     if (length > 0)
         queue_.consume(static_cast<std::size_t>(length));
     if (!queue_.isEmpty() || !outputActive_)

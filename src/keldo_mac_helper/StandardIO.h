@@ -22,8 +22,8 @@ public:
     // Queues bytes for standard output: all of them or, on failure, none.
     Result<void> send(base::ByteView bytes);
     std::size_t pendingOutput() const { return queue_.count(); }
-    // Reports a reader of the output that has gone, without waiting for something to tell it.
-    void checkReader();
+    // Whether anybody still reads the output; pipes and sockets alone can tell.
+    bool hasReader() const;
 
     // Each may be left empty, and replaced at any time.
     std::function<Result<void>(base::ByteView)> onInput;

@@ -242,9 +242,10 @@ TEST(Qr, ReceivesAnAnswerAsText)
     const auto out = (folder / "out").string();
     const auto received = test::run("keldo-cli", {"qr", "receive", "--out", out}, "# from the phone\n" + part + "\n");
     EXPECT_EQ(received.out, "psbt: 6 bytes\nbase64: cHNidP8A\n");
-    EXPECT_EQ(received.err, "paste UR parts, one per line (Ctrl-D to end):\n"
-                            "`keldo-mac-helper scan-qr` reads them with the camera\nwrote " +
-                                out + "\n");
+    EXPECT_EQ(received.err,
+              "paste UR parts, one per line (Ctrl-D to end):\n"
+              "`keldo-mac-helper scan-qr` reads them with the camera\nwrote " +
+                  out + "\nNothing was compared with the request: look at what was signed before you use it.\n");
     EXPECT_EQ(test::content(out), std::string("psbt\xff\0", 6));
 
     EXPECT_THAT(test::run("keldo-cli", {"qr", "receive"}).err,

@@ -102,7 +102,9 @@ TEST(HelperProgram, ScansUntilItsInputEnds)
     test::fill(folder / "video0", "damaged\n");
     Program unheard("watching-companion", {"scan-qr"}, environment);
     unheard.close_output();
-    unheard.wait_for("transport I/O: stdout closed or write failed: Broken pipe\n");
+    const auto ended = unheard.finish();
+    EXPECT_EQ(ended.status, 0) << "who reads has enough";
+    EXPECT_EQ(ended.err, "camera scanning UR QR frames; no images are saved\n");
 }
 
 TEST(HelperProgram, TakesTheCameraThatWorks)

@@ -159,7 +159,9 @@ Outcome<void> run(const QrCmd::Receive& receive, const Home&)
     // What else was pasted must not become the shell's next commands.
     while (!ended && ::isatty(STDIN_FILENO) == 1)
         ended = lines.next().value_or("").empty();
-    return print_response(TRY(answer), receive.out);
+    TRY(print_response(TRY(answer), receive.out));
+    notice("Nothing was compared with the request: look at what was signed before you use it.\n");
+    return {};
 }
 
 } // namespace keldo_cli::commands
