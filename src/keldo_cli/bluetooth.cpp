@@ -2,35 +2,38 @@
 
 #include "keldo_cli/helper.h"
 
-#include <cerrno>
-
-#include <fmt/format.h>
-
 namespace keldo_cli::transport
 {
-
-Result<void> BleCentral::check()
+namespace
 {
-    // Where there is no Bluetooth, the companion says so and ends at once.
-    constexpr std::chrono::milliseconds moment{300};
-    auto stream = TRY(helper::HelperStream::spawn(TRY(helper::path()), helper::arguments("ble", moment), moment));
-    base::ByteArray<1> nothing;
-    const auto read = stream.read(nothing);
-    if (!read && read.error().number != ETIMEDOUT)
-        return std::unexpected(error::Config{fmt::format("{}. Bluetooth needs an adapter that is switched on, and on "
-                                                         "Linux the service of the package bluez",
-                                                         read.error().text)});
-    return {};
+
+Result<helper::HelperStream> start(const std::optional<std::string>& device, std::chrono::milliseconds limit,
+                                   process::Errors errors)
+{
+    auto arguments = helper::arguments("ble", limit);
+    if (device)
+        arguments.insert(arguments.end(), {"--device", *device});
+    return helper::HelperStream::spawn(TRY(helper::path()), arguments, limit, errors);
+}
+
+} // namespace
+
+Result<void> BleCentral::check(const std::optional<std::string>& device)
+{
+    // The first thing that the companion says is that it looks for phones, or why it can't.
+    auto companion = TRY(start(device, std::chrono::seconds(30), process::Errors::Read));
+    base::ByteArray<4096> buffer;
+    const auto length = TRY(companion.read(buffer));
+    const auto said = base::text_of(base::ByteView(buffer).first(length));
+    if (said.empty() || said.starts_with("scanning "))
+        return {};
+    return std::unexpected(error::Config{std::string(said.substr(0, said.find('\n')))});
 }
 
 Result<std::unique_ptr<Transport>> BleCentral::connect(const std::optional<std::string>& device,
                                                        std::chrono::milliseconds limit)
 {
-    const auto program = TRY(helper::path());
-    auto arguments = helper::arguments("ble", limit);
-    if (device)
-        arguments.insert(arguments.end(), {"--device", *device});
-    auto stream = TRY(helper::HelperStream::spawn(program, arguments, limit));
+    auto stream = TRY(start(device, limit, process::Errors::Shown));
     return std::make_unique<Framed>(std::make_unique<helper::HelperStream>(std::move(stream)));
 }
 

@@ -51,12 +51,13 @@ std::vector<std::string> arguments(std::string_view mode, Seconds limit)
 }
 
 Result<HelperStream> HelperStream::spawn(const std::filesystem::path& program,
-                                         const std::vector<std::string>& arguments, Seconds limit)
+                                         const std::vector<std::string>& arguments, Seconds limit,
+                                         process::Errors errors)
 {
     const auto now = Clock::now();
     if (!(limit < Clock::time_point::max() - now))
         return std::unexpected(error::Config{"timeout out of range"});
-    auto started = process::start(program, arguments, process::Errors::Shown);
+    auto started = process::start(program, arguments, errors);
     if (!started)
         return std::unexpected(error::Config{
             fmt::format("cannot start native helper {}: {}; run scripts/build-desktop-companion.sh or set "
@@ -140,8 +141,8 @@ IoResult<void> HelperStream::shutdown_write()
 
 void HelperStream::stop()
 {
-    program_.input.close();
     (void)program_.child.end();
+    program_.input.close();
 }
 
 } // namespace keldo_cli::helper

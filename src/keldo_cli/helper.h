@@ -33,7 +33,7 @@ class HelperStream final : public transport::ByteStream
 {
 public:
     static Result<HelperStream> spawn(const std::filesystem::path& program, const std::vector<std::string>& arguments,
-                                      Seconds limit);
+                                      Seconds limit, process::Errors errors = process::Errors::Shown);
 
     // Waits for at least one byte, unless the buffer is empty. 0 is the end of the stream.
     IoResult<std::size_t> read(std::span<std::uint8_t> buffer) override;

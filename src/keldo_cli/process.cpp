@@ -9,7 +9,9 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 namespace keldo_cli::process
 {
@@ -42,6 +44,8 @@ public:
         ::posix_spawn_file_actions_adddup2(&actions_, output.number(), STDOUT_FILENO);
         if (errors == Errors::Dropped)
             ::posix_spawn_file_actions_addopen(&actions_, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+        if (errors == Errors::Read)
+            ::posix_spawn_file_actions_adddup2(&actions_, output.number(), STDERR_FILENO);
         ::posix_spawnattr_init(&attributes_);
         sigset_t signals;
         ::sigemptyset(&signals);
@@ -82,6 +86,11 @@ IoResult<int> Child::end()
 {
     if (id_ == 0)
         return 0;
+    ::kill(id_, SIGUSR1);
+    const Descriptor running(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
+    pollfd exit{running.number(), POLLIN, 0};
+    constexpr int patience = 1000; // milliseconds
+    ::poll(&exit, 1, patience);
     ::kill(id_, SIGKILL); // means nothing to one that has exited
     return wait();
 }

@@ -15,7 +15,7 @@
 namespace keldo_cli::process
 {
 
-// A running child, killed and waited for at the latest when it is destroyed.
+// A running child, ended and waited for at the latest when it is destroyed.
 class Child
 {
 public:
@@ -23,7 +23,8 @@ public:
     Child(Child&& other) noexcept : id_(std::exchange(other.id_, 0)) {}
     ~Child() { (void)end(); }
 
-    // Kills it unless it has exited by itself, and returns the same as `wait`; 0 when there is nothing to end.
+    // Asks it to end, with the signal USR1, and kills it if it is still there a second later. Returns the same as
+    // `wait`; 0 when there is nothing to end.
     IoResult<int> end();
 
     // Lets it run to its end, and returns its exit status, or minus the signal that ended it.
@@ -33,8 +34,8 @@ private:
     pid_t id_;
 };
 
-// What becomes of the child's error output.
-enum class Errors : std::uint8_t { Shown, Dropped };
+// What becomes of the child's error output; it may be read together with the other output.
+enum class Errors : std::uint8_t { Shown, Dropped, Read };
 
 // A child with this program's ends of the pipes that are its standard streams.
 struct Piped {

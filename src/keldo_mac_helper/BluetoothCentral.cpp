@@ -111,8 +111,10 @@ void BluetoothCentral::stop()
 
 void BluetoothCentral::didUpdateState(ManagerState state)
 {
-    if (const auto reason = reasonToEnd(state); !reason.empty())
-        return fail(std::string(reason));
+    if (const auto reason = reasonToEnd(state); !reason.empty()) {
+        const auto advice = central_->advice(state);
+        return fail(fmt::format("{}{}{}", reason, advice.empty() ? "" : "; ", advice));
+    }
     if (state != ManagerState::PoweredOn)
         return;
     diagnostic(target_ ? "scanning for Keldo service on " + target_->text() : "scanning for Keldo service");

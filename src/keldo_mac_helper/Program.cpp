@@ -109,6 +109,8 @@ void RunningMode::watch(const Options& options)
     watches_.push_back(queue.every(parentCheckInterval, [this] { checkParent(); }));
     for (const int signal : {SIGINT, SIGTERM})
         watches_.push_back(queue.onSignal(signal, [this] { finish("interrupted", 1); }));
+    // The coordinator has what it wanted, or says itself why it gives up.
+    watches_.push_back(queue.onSignal(SIGUSR1, [this] { finish({}, 1); }));
     watches_.push_back(queue.after(options.deadline, [this, deadline = options.deadline] {
         finish(fmt::format("{} timed out after {:#} seconds", name_, deadline.count()), 1);
     }));

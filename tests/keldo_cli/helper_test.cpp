@@ -97,11 +97,16 @@ TEST(Helper, EndsEveryWaitAtTheTimeLimit)
     EXPECT_EQ(read(*silent), timeout);
 }
 
-TEST(Helper, KillsAndReapsAChildThatWouldStay)
+TEST(Helper, LetsAChildEndInItsOwnWayButNotStay)
 {
+    auto willing = start("trap 'sleep 0.2; echo bye; exit' USR1; echo ready; while :; do sleep 0.01; done");
+    EXPECT_EQ(read(willing), "ready\n");
+    willing.stop();
+    EXPECT_EQ(read(willing), "bye\n");
+
     pid_t id = 0;
     {
-        auto stream = start("trap '' TERM; echo $$; exec sleep 100");
+        auto stream = start("trap '' USR1; echo $$; exec sleep 100");
         id = std::stoi(read(stream));
         EXPECT_EQ(::kill(id, 0), 0);
     }

@@ -146,23 +146,63 @@ TEST_F(Bluetooth, RefusesToChooseBetweenTwoPhonesButTakesTheOneThatIsNamed)
     EXPECT_EQ(phone.hear(7), message(3));
 }
 
-// The coordinator kills the companion when it has its answer, and BlueZ then keeps the phone connected.
-TEST_F(Bluetooth, FindsAPhoneThatIsStillConnected)
+// A phone that repeats what it hears, in every conversation.
+base::Descriptor echo()
 {
-    const auto echo = [] {
-        auto [ours, theirs] = test::socket_pair();
-        std::thread([phone = std::move(ours)] {
-            char byte = 0;
-            while (recv(phone.number(), &byte, 1, 0) == 1)
-                send(phone.number(), &byte, 1, MSG_NOSIGNAL);
-        }).detach();
-        return std::move(theirs);
-    };
+    auto [ours, theirs] = test::socket_pair();
+    std::thread([phone = std::move(ours)] {
+        char byte = 0;
+        while (recv(phone.number(), &byte, 1, 0) == 1)
+            send(phone.number(), &byte, 1, MSG_NOSIGNAL);
+    }).detach();
+    return std::move(theirs);
+}
+
+// A companion that is killed leaves its phone connected, which nobody else can find then.
+TEST_F(Bluetooth, TakesNoNoticeOfAPhoneThatIsOnlyStillConnected)
+{
+    test::BlueZ bluez(bus, {{test::BlueZ::address, echo}, other.description()});
+    start(named)->wait_for(connected);
+    EXPECT_TRUE(bluez.isConnected());
+    const auto again = start(named);
+    again->type(message(50));
+    again->wait_for(message(50));
+
+    bluez.rest();
+    kill(again->id(), SIGKILL);
+    start()->wait_for(connected);
+}
+
+TEST_F(Bluetooth, WaitsForAPhoneThatAnotherCommandUses)
+{
     test::BlueZ bluez(bus, {{test::BlueZ::address, echo}});
-    for (int i = 0; i < 3; ++i) {
+    const auto first = start(named);
+    first->wait_for(connected);
+    const auto second = start(named);
+    second->type(message(50));
+    second->wait_for("scanning");
+    std::this_thread::sleep_for(3s); // longer than an idle connection lasts
+    first->type(message(100));
+    EXPECT_EQ(first->read(104), message(100));
+    first->forget();
+    kill(first->id(), SIGUSR1);
+    EXPECT_EQ(first->finish().err, "") << "it was told to end";
+    second->wait_for(message(50));
+}
+
+TEST_F(Bluetooth, LeavesABondedPhoneConnected)
+{
+    test::BlueZ::Phone bonded{test::BlueZ::address, echo};
+    bonded.bonded = true;
+    test::BlueZ bluez(bus, {bonded});
+    for (int i = 0; i < 2; ++i) {
         const auto helper = start(named);
         helper->type(message(50));
         helper->wait_for(message(50));
+        kill(helper->id(), SIGUSR1);
+        helper->finish();
+        std::this_thread::sleep_for(1s); // longer than it takes to disconnect
+        EXPECT_TRUE(bluez.isConnected());
     }
 }
 
@@ -188,9 +228,11 @@ TEST_F(Bluetooth, SaysHowItLostThePhone)
 
 TEST_F(Bluetooth, SaysWhenThereIsNone)
 {
-    EXPECT_EQ(start()->finish().err, "Bluetooth LE is not supported\n") << "on a bus without BlueZ";
+    const auto reason = "Bluetooth LE is not supported; check that this computer has an adapter, and that the service "
+                        "bluetooth of the package bluez runs\n";
+    EXPECT_EQ(start()->finish().err, reason) << "on a bus without BlueZ";
     const auto finished = test::run("keldo-mac-helper", {"ble"}, {}, {{"DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/none"}});
-    EXPECT_EQ(finished.err, "Bluetooth LE is not supported\n") << "without a bus";
+    EXPECT_EQ(finished.err, reason) << "without a bus";
 }
 
 TEST_F(Bluetooth, EndsWithItsParentAtASignalAndInTime)

@@ -1,6 +1,7 @@
 #include "tests/keldo_mac_helper/bluez.h"
 
 #include <algorithm>
+#include <future>
 #include <stdexcept>
 
 #include <sys/socket.h>
@@ -17,6 +18,8 @@ constexpr const char* adapterInterface = "org.bluez.Adapter1";
 constexpr const char* deviceInterface = "org.bluez.Device1";
 constexpr const char* characteristicInterface = "org.bluez.GattCharacteristic1";
 constexpr const char* serviceUUID = "97d62d61-d20a-4ef4-827a-275aa9c69efb";
+constexpr const char* tx = "/service0010/char0013"; // of a device
+constexpr std::chrono::milliseconds untilDisconnected{500}, untilForgotten{500};
 
 constexpr std::string_view configuration = R"(<busconfig>
   <listen>{}</listen>
@@ -83,9 +86,10 @@ void append(sd_bus_message* message, const std::map<std::string, Value, std::les
     check(sd_bus_message_close_container(message));
 }
 
-Properties characteristic(const char* uuid, const char* flag, std::size_t mtu)
+Properties characteristic(const std::string& service, const char* uuid, const char* flag, std::size_t mtu)
 {
     return {{"UUID", std::string(uuid)},
+            {"Service", service},
             {"Flags", std::vector<std::string>{"extended-properties", flag}},
             {"MTU", static_cast<std::uint16_t>(mtu)}};
 }
@@ -111,10 +115,10 @@ BlueZ::BlueZ(const MessageBus& bus, std::vector<Phone> phones)
         std::ranges::replace(name, ':', '_');
         devices_.push_back({std::move(phone), std::string(adapterPath) + "/dev_" + name});
     }
-    for (const auto& [phone, path, socket, answers, cut] : devices_)
-        if (phone.knownBefore)
-            add(path, deviceInterface,
-                {{"Address", phone.address},
+    for (const auto& device : devices_)
+        if (device.phone.knownBefore)
+            add(device.path, deviceInterface,
+                {{"Address", device.phone.address},
                  {"UUIDs", std::vector<std::string>{"0000180a-0000-1000-8000-00805f9b34fb", serviceUUID}}});
 
     check(sd_bus_new(&bus_));
@@ -125,6 +129,15 @@ BlueZ::BlueZ(const MessageBus& bus, std::vector<Phone> phones)
         return static_cast<BlueZ*>(self)->answer(call);
     };
     check(sd_bus_add_fallback(bus_, nullptr, "/", handle, this));
+    const auto changeOfOwner = [](sd_bus_message* signal, void* self, sd_bus_error*) {
+        const auto name = readString(signal);
+        readString(signal);
+        if (readString(signal).empty())
+            static_cast<BlueZ*>(self)->left(name);
+        return 0;
+    };
+    check(sd_bus_match_signal(bus_, nullptr, "org.freedesktop.DBus", nullptr, nullptr, "NameOwnerChanged",
+                              changeOfOwner, this));
     check(sd_bus_request_name(bus_, "org.bluez", 0));
     check(sd_bus_attach_event(bus_, loop_.event(), 0));
     thread_ = std::thread([this] { loop_.run(); });
@@ -143,6 +156,23 @@ BlueZ::~BlueZ()
 void BlueZ::switchOff()
 {
     loop_.post([this] { change(adapterPath, adapterInterface, {{"Powered", false}}); });
+}
+
+BlueZ::Device& BlueZ::known()
+{
+    return *std::ranges::find(devices_, address, [](const Device& device) { return device.phone.address; });
+}
+
+void BlueZ::rest()
+{
+    loop_.post([this] { known().resting = true; });
+}
+
+bool BlueZ::isConnected()
+{
+    std::promise<bool> answer;
+    loop_.post([&] { answer.set_value(known().connected); });
+    return answer.get_future().get();
 }
 
 void BlueZ::soon(Handler handler)
@@ -189,12 +219,12 @@ int BlueZ::answer(sd_bus_message* call)
         return sd_bus_send(bus_, reply, nullptr);
     }
     std::string problem;
-    if (method == "StartDiscovery")
+    if (method == "StartDiscovery") {
+        searching_.insert(sd_bus_message_get_sender(call));
         soon([this] { discover(); });
+    }
     if (method == "StopDiscovery")
-        for (auto& [known, interfaces] : objects_)
-            if (const auto device = interfaces.find(deviceInterface); device != interfaces.end())
-                device->second.erase("RSSI");
+        endSearch(sd_bus_message_get_sender(call));
     for (auto& device : devices_)
         if (path.starts_with(device.path))
             problem = perform(call, device);
@@ -206,16 +236,23 @@ int BlueZ::answer(sd_bus_message* call)
 std::string BlueZ::perform(sd_bus_message* call, Device& device)
 {
     const std::string method = sd_bus_message_get_member(call);
-    if (method == "Connect" && device.socket)
+    if (method == "Connect" && device.connected)
         return "br-connection-profile-unavailable";
     if (method == "Connect") {
+        device.connected = true;
         change(device.path, deviceInterface, {{"Connected", true}});
         soon([this, &device] { resolve(device); });
     }
-    if (method == "StartNotify") {
-        device.answers.reset();
+    if (method == "Disconnect" && !std::exchange(device.leaving, true))
+        timers_.push_back(loop_.after(untilDisconnected, [this, &device] { lose(device); }));
+    if (method == "StartNotify" && (device.leaving || !device.connected))
+        return "Not Connected";
+    // The phone isn't told of a second program that subscribes.
+    if (method == "StartNotify" && device.listener.empty()) {
+        device.listener = sd_bus_message_get_sender(call);
         device.socket = device.phone.answer();
         device.answers = loop_.whenReadable(device.socket.number(), [this, &device] { notify(device); });
+        change(device.path + tx, characteristicInterface, {{"Notifying", true}});
     }
     if (method != "WriteValue")
         return {};
@@ -234,13 +271,16 @@ void BlueZ::discover()
 {
     for (const auto& device : devices_) {
         // A phone that is connected doesn't advertise.
-        if (!device.phone.answer || device.socket)
+        if (!device.phone.answer || device.connected || device.resting || searching_.empty())
             continue;
         if (objects_.contains(device.path))
             change(device.path, deviceInterface, {{"RSSI", {}}});
         else
             add(device.path, deviceInterface,
-                {{"Address", device.phone.address}, {"UUIDs", std::vector<std::string>{serviceUUID}}, {"RSSI", {}}});
+                {{"Address", device.phone.address},
+                 {"UUIDs", std::vector<std::string>{serviceUUID}},
+                 {"Paired", device.phone.bonded},
+                 {"RSSI", {}}});
     }
 }
 
@@ -249,9 +289,9 @@ void BlueZ::resolve(Device& device)
     const auto service = device.path + "/service0010";
     add(service, "org.bluez.GattService1", {{"UUID", std::string(serviceUUID)}});
     add(service + "/char0011", characteristicInterface,
-        characteristic("588960d5-f047-4390-b3ee-057c772bced1", "write", device.phone.mtu));
-    add(service + "/char0013", characteristicInterface,
-        characteristic("ea6b9321-9ef6-450d-9647-85761bcb4344", "notify", device.phone.mtu));
+        characteristic(service, "588960d5-f047-4390-b3ee-057c772bced1", "write", device.phone.mtu));
+    add(device.path + tx, characteristicInterface,
+        characteristic(service, "ea6b9321-9ef6-450d-9647-85761bcb4344", "notify", device.phone.mtu));
     change(device.path, deviceInterface, {{"ServicesResolved", true}});
 }
 
@@ -264,17 +304,50 @@ void BlueZ::notify(Device& device)
     if (length <= 0)
         return lose(device);
     value.resize(static_cast<std::size_t>(length));
-    change(device.path + "/service0010/char0013", characteristicInterface, {{"Value", std::move(value)}});
+    change(device.path + tx, characteristicInterface, {{"Value", std::move(value)}});
+}
+
+void BlueZ::hangUp(Device& device)
+{
+    device.answers.reset();
+    device.socket.close();
+    if (!std::exchange(device.listener, {}).empty())
+        change(device.path + tx, characteristicInterface, {{"Notifying", false}});
 }
 
 void BlueZ::lose(Device& device)
 {
-    device.answers.reset();
-    device.socket.close();
-    for (auto& [path, interfaces] : objects_)
-        if (path.starts_with(device.path + '/'))
-            interfaces[characteristicInterface].erase("MTU");
+    hangUp(device);
+    device.connected = device.leaving = false;
     change(device.path, deviceInterface, {{"Connected", false}, {"ServicesResolved", false}});
+    soon([this] { discover(); });
+    endSearch({});
+}
+
+void BlueZ::left(const std::string& program)
+{
+    for (auto& device : devices_)
+        if (device.listener == program)
+            hangUp(device);
+    endSearch(program);
+}
+
+void BlueZ::endSearch(const std::string& program)
+{
+    searching_.erase(program);
+    if (!searching_.empty())
+        return;
+    for (const auto& device : devices_)
+        if (const auto known = objects_.find(device.path); known != objects_.end())
+            known->second[deviceInterface].erase("RSSI");
+    timers_.push_back(loop_.after(untilForgotten, [this] { forget(); }));
+}
+
+void BlueZ::forget()
+{
+    for (const auto& device : devices_)
+        if (searching_.empty() && !device.connected && !device.phone.knownBefore)
+            std::erase_if(objects_, [&](const auto& object) { return object.first.starts_with(device.path); });
 }
 
 } // namespace test

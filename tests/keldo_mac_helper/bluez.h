@@ -9,6 +9,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -28,7 +29,9 @@ private:
     std::unique_ptr<Program> daemon_;
 };
 
-// Stands in for BlueZ, with one adapter. It also remembers a phone that is long gone.
+// Stands in for BlueZ, with one adapter. As the real one does, it keeps a phone connected when the program that wanted
+// it has gone, takes its time to disconnect it, and forgets phones that it no longer hears. It also remembers one that
+// is long gone.
 class BlueZ
 {
 public:
@@ -42,6 +45,7 @@ public:
         // ends.
         std::function<base::Descriptor()> answer;
         bool knownBefore = false;
+        bool bonded = false;
         bool cutsAnywhere = true; // notifications of one byte, then two, and so on
         std::size_t mtu = 517;
     };
@@ -52,6 +56,9 @@ public:
     ~BlueZ();
 
     void switchOff();
+    // Of the phone with the address above: from now on it isn't advertised, but stays connected if it is.
+    void rest();
+    bool isConnected();
 
 private:
     using Properties = keldo_mac_helper::platform::Properties;
@@ -59,6 +66,8 @@ private:
     struct Device {
         Phone phone;
         std::string path;
+        bool resting = false, connected = false, leaving = false;
+        std::string listener{}; // the program that has subscribed
         base::Descriptor socket{};
         std::unique_ptr<keldo_mac_helper::platform::Source> answers{};
         std::size_t nextCut = 1;
@@ -69,7 +78,12 @@ private:
     void discover();
     void resolve(Device& device);
     void notify(Device& device);
+    void hangUp(Device& device);
     void lose(Device& device);
+    void left(const std::string& program);
+    void endSearch(const std::string& program);
+    void forget();
+    Device& known();
     void add(const std::string& path, const std::string& interface, Properties properties);
     void change(const std::string& path, const std::string& interface, Properties changes);
     void soon(keldo_mac_helper::platform::Handler handler);
@@ -78,6 +92,7 @@ private:
     sd_bus* bus_ = nullptr;
     keldo_mac_helper::platform::Objects objects_;
     std::deque<Device> devices_;
+    std::set<std::string> searching_; // programs
     std::vector<std::unique_ptr<keldo_mac_helper::platform::Source>> timers_;
     std::thread thread_;
 };

@@ -72,13 +72,17 @@ TEST_F(Road, PairsAndSignsOverBluetooth)
     EXPECT_THAT(left_alone.err, HasSubstr("Bluetooth disconnected\n"));
     EXPECT_THAT(left_alone.err, HasSubstr("Error: session ended without an authenticated close"));
 
+    const auto refused = desk.run({"pair", "--text", "--ble", "--device", "zz"});
+    EXPECT_EQ(refused.out, "");
+    EXPECT_EQ(refused.err, "Error: keldo-mac-helper: invalid option/value: --device zz\n");
+
     bluez.switchOff();
+    EXPECT_EQ(desk.run({"pair", "--text", "--ble"}).err, "Error: Bluetooth is powered off\n");
     const auto without_bluetooth = sign(transaction);
     EXPECT_EQ(without_bluetooth.status, 1);
-    EXPECT_THAT(
-        without_bluetooth.err,
-        HasSubstr("Bluetooth is powered off\nNo signature arrived here.\nError: I/O: the desktop companion ended "
-                  "before it reached Keldo; it says why above\n"));
+    EXPECT_THAT(without_bluetooth.err,
+                StartsWith("Bluetooth is powered off\nNo signature arrived here.\nError: I/O: the desktop companion "
+                           "ended before it reached Keldo; it says why above\n"));
 }
 
 // The camera sees the animated code of an account as a person holds it up.

@@ -115,7 +115,7 @@ Outcome<void> run(const Pair& pair, const Home& home)
     const auto book = TRY(home.load_peers());
     TRY(check_link(pair.link));
     if (pair.link.ble)
-        TRY(transport::BleCentral::check());
+        TRY(transport::BleCentral::check(pair.link.device));
     TRY(check_pinnable(home));
     if (pair.name)
         check_name(book, *pair.name);

@@ -50,6 +50,16 @@ std::optional<std::uint64_t> frame_limit(std::uint64_t fragments, std::optional<
     return fragments * std::clamp<std::uint64_t>(*cycles, 1, std::uint64_t{1} << 32);
 }
 
+Result<payload::Answer> send(const keldo_wire::identity::StaticKey& key, const home::Peer& phone,
+                             payload::Request request, transport::Transport& link)
+{
+    keldo_wire::entropy::OsEntropy entropy;
+    auto session = TRY(coordinator::reach(key, phone.pin(), link, entropy));
+    notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.message().type.as_str(),
+                       text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
+    return coordinator::sign(session, std::move(request), link, entropy);
+}
+
 Outcome<payload::Answer> ask_phone(const Sign& sign, const Home& home)
 {
     const auto [key, phone] = TRY(home.load_pairing(sign.session));
@@ -61,10 +71,7 @@ Outcome<payload::Answer> ask_phone(const Sign& sign, const Home& home)
         TRY(check_out(*sign.out, files::Existing::Replace));
 
     const auto link = TRY(connect(sign.link));
-    notice(fmt::format("sending {} to {} ({}); approve it on Keldo\n", request.message().type.as_str(),
-                       text::neutralize_label(phone.name), home::short_fingerprint(phone.identity.fingerprint())));
-    keldo_wire::entropy::OsEntropy entropy;
-    auto answer = coordinator::sign(key, phone.pin(), std::move(request), *link, entropy);
+    auto answer = send(key, phone, std::move(request), *link);
     const bool has_answered =
         answer || answer.error().as<error::Refused>() != nullptr || answer.error().as<error::Protocol>() != nullptr;
     if (!has_answered)

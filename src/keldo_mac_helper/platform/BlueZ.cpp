@@ -18,6 +18,9 @@ constexpr std::size_t writeHeader = 3;
 
 constexpr Seconds untilLossIsKnown{0.5};
 
+// BlueZ takes as long to let go of a phone. A program that has just connected one begins to use it sooner.
+constexpr Seconds untilLinkIsIdle{2.0};
+
 bool contains(const std::vector<std::string>& texts, std::string_view text)
 {
     return std::ranges::find(texts, text) != texts.end();
@@ -54,12 +57,23 @@ ManagerState stateAfter(const BusError& error)
         {"org.freedesktop.DBus.Error.ServiceUnknown", ManagerState::Unsupported},
         {"org.freedesktop.DBus.Error.NameHasNoOwner", ManagerState::Unsupported},
         {"org.bluez.Error.NotSupported", ManagerState::Unsupported},
-        {"org.freedesktop.DBus.Error.AccessDenied", ManagerState::Unauthorized},
-        {"org.bluez.Error.NotAuthorized", ManagerState::Unauthorized},
         {"org.bluez.Error.NotReady", ManagerState::PoweredOff},
     };
     const auto* const row = std::ranges::find(rows, error.name, &Row::name);
     return row == std::end(rows) ? ManagerState::Unavailable : row->state;
+}
+
+// The characteristics of a phone that some program uses.
+std::vector<std::string> inUse(const BlueZObjects& objects, const std::string& phone)
+{
+    std::vector<std::string> paths;
+    for (const auto& [path, interfaces] : objects.all()) {
+        const auto& characteristic = objects.find(path, bluez::gattCharacteristic);
+        const auto isSet = [&](std::string_view name) { return valueOf<bool>(characteristic, name); };
+        if (path.starts_with(phone + '/') && (isSet("Notifying") || isSet("NotifyAcquired") || isSet("WriteAcquired")))
+            paths.push_back(path);
+    }
+    return paths;
 }
 
 Problem problemOf(sd_bus_message* reply)
@@ -80,6 +94,7 @@ struct Connection {
     {
         bus->send(makeCall(path, interface, method), std::move(onReply));
     }
+    void disconnect(const std::string& phone) { bus->send(makeCall(phone, bluez::device, "Disconnect")); }
 
     std::unique_ptr<SystemBus> bus;
     BlueZObjects objects;
@@ -133,8 +148,10 @@ void Phone::connect()
         return connected();
     connectedHere_ = !valueOf<bool>(device(), "Connected");
     connection_.call(path_, bluez::device, "Connect", [this](sd_bus_message* reply) {
-        if (const auto error = errorOf(reply))
+        if (const auto error = errorOf(reply)) {
+            connectedHere_ = false;
             return delegate_.didFailToConnect(error->text);
+        }
         connected();
     });
 }
@@ -148,20 +165,25 @@ void Phone::connected()
     });
 }
 
-// What a phone offers has a message size for as long as it can be used.
+// What a phone offers has a message size once it can be used, and keeps it when the phone has left.
 bool Phone::isReachable() const
 {
-    return std::ranges::any_of(connection_.objects.all(), [this](const auto& object) {
-        return object.first.starts_with(path_ + '/') &&
-               connection_.objects.find(object.first, bluez::gattCharacteristic).contains("MTU");
-    });
+    return valueOf<bool>(device(), "Connected") &&
+           std::ranges::any_of(connection_.objects.all(), [this](const auto& object) {
+               return object.first.starts_with(path_ + '/') &&
+                      connection_.objects.find(object.first, bluez::gattCharacteristic).contains("MTU");
+           });
 }
 
 void Phone::disconnect()
 {
     linked_ = false;
-    if (std::exchange(connectedHere_, false))
-        connection_.bus->send(connection_.makeCall(path_, bluez::device, "Disconnect"));
+    auto used = inUse(connection_.objects, path_);
+    if (subscribed_)
+        std::erase(used, subscribed_->handle);
+    const bool isOurs = std::exchange(connectedHere_, false) && !valueOf<bool>(device(), "Paired") && used.empty();
+    if (isOurs)
+        connection_.disconnect(path_);
 }
 
 void Phone::follow()
@@ -217,6 +239,13 @@ void Phone::discoverCharacteristics(const Service& service)
 
 void Phone::subscribe(const Characteristic& characteristic)
 {
+    // Two conversations at once would be one to the phone.
+    if (contains(inUse(connection_.objects, path_), characteristic.handle)) {
+        soon_ = loop_.after(Seconds{0}, [this, characteristic] {
+            delegate_.didUpdateSubscription(characteristic, false, "in use by another program");
+        });
+        return;
+    }
     subscribed_ = characteristic;
     connection_.call(characteristic.handle, bluez::gattCharacteristic, "StartNotify", [this](sd_bus_message* reply) {
         const auto problem = problemOf(reply);
@@ -263,12 +292,15 @@ public:
     void stopScan() override;
     void connect(Peripheral& peripheral) override;
     void cancelConnection(Peripheral& peripheral) override;
+    std::string_view advice(ManagerState state) const override;
 
 private:
     void update();
     void chooseAdapter();
     void setState(ManagerState state);
     void reportPhones();
+    bool isInSight(const std::string& path, const Properties& device);
+    bool isTalking(const std::vector<std::string>& used) const;
     const Properties& adapter() const { return connection_->objects.find(adapter_, bluez::adapter); }
 
     EventLoop& loop_;
@@ -279,7 +311,8 @@ private:
     ManagerState state_ = ManagerState::Unknown;
     std::optional<UUID> wanted_; // while scanning
     std::set<std::string> reported_;
-    Phone* phone_ = nullptr; // the chosen one
+    std::map<std::string, std::unique_ptr<Source>> idle_; // phones that are connected for nobody
+    Phone* phone_ = nullptr;                              // the chosen one
 };
 
 BlueZCentral::BlueZCentral(EventLoop& loop, CentralDelegate& delegate) : loop_(loop), delegate_(delegate)
@@ -346,6 +379,7 @@ void BlueZCentral::scan(const UUID& service)
 
 void BlueZCentral::stopScan()
 {
+    idle_.clear();
     if (std::exchange(wanted_, std::nullopt))
         connection_->bus->send(connection_->makeCall(adapter_, bluez::adapter, "StopDiscovery"));
 }
@@ -356,14 +390,44 @@ void BlueZCentral::reportPhones()
         if (!wanted_)
             return;
         const auto& device = connection_->objects.find(path, bluez::device);
-        // BlueZ remembers phones that are long gone. One in sight has a signal strength, but not while it is connected.
-        const bool inSight = device.contains("RSSI") || valueOf<bool>(device, "Connected");
-        if (!inSight || !path.starts_with(adapter_ + '/') || !offers(device, *wanted_) ||
+        if (!path.starts_with(adapter_ + '/') || !offers(device, *wanted_) || !isInSight(path, device) ||
             !reported_.insert(path).second)
             continue;
         delegate_.didDiscover(
             std::make_shared<Phone>(loop_, *connection_, delegate_, path, identify(adapter(), device)));
     }
+}
+
+// Whether a phone can be taken now. One that is connected doesn't advertise: who has bonded with the computer or serves
+// other programs is shared with them, and any other is heard again once its connection has ended.
+bool BlueZCentral::isInSight(const std::string& path, const Properties& device)
+{
+    const auto used = inUse(connection_->objects, path);
+    const bool isConnected = valueOf<bool>(device, "Connected");
+    const bool isShared = valueOf<bool>(device, "Paired") || !used.empty();
+    if (!isConnected || isShared || !valueOf<bool>(device, "ServicesResolved"))
+        idle_.erase(path);
+    else if (!idle_.contains(path))
+        idle_[path] = loop_.after(untilLinkIsIdle, [this, path] { connection_->disconnect(path); });
+    // BlueZ remembers phones that are long gone, but not their signal strength.
+    return isConnected ? isShared && !isTalking(used) : device.contains("RSSI");
+}
+
+// Whether one of these characteristics belongs to the service that is looked for.
+bool BlueZCentral::isTalking(const std::vector<std::string>& used) const
+{
+    const auto& objects = connection_->objects;
+    return std::ranges::any_of(used, [&](const std::string& path) {
+        const auto service = valueOf<std::string>(objects.find(path, bluez::gattCharacteristic), "Service");
+        return uuidOf(objects.find(service, bluez::gattService)) == *wanted_;
+    });
+}
+
+std::string_view BlueZCentral::advice(ManagerState state) const
+{
+    if (state == ManagerState::PoweredOff)
+        return {};
+    return "check that this computer has an adapter, and that the service bluetooth of the package bluez runs";
 }
 
 void BlueZCentral::connect(Peripheral& peripheral)

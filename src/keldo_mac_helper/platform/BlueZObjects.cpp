@@ -1,5 +1,6 @@
 #include "keldo_mac_helper/platform/BlueZObjects.h"
 
+#include <filesystem>
 #include <utility>
 
 namespace keldo_mac_helper::platform
@@ -40,16 +41,18 @@ void BlueZObjects::said(sd_bus_message* signal)
 
 void BlueZObjects::refresh(Handler afterwards)
 {
-    bus_.send(bus_.makeCall(bluez::service, "/", objectManager, "GetManagedObjects"),
-              [this, afterwards = std::move(afterwards)](sd_bus_message* reply) {
-                  if (const auto error = errorOf(reply))
-                      return onFailure(*error);
-                  owner_ = sd_bus_message_get_sender(reply);
-                  objects_ = readObjects(reply);
-                  onChange();
-                  if (afterwards)
-                      afterwards();
-              });
+    auto call = bus_.makeCall(bluez::service, "/", objectManager, "GetManagedObjects");
+    // Without an adapter the service never starts, but the bus would wait for it.
+    sd_bus_message_set_auto_start(call.get(), static_cast<int>(std::filesystem::exists("/sys/class/bluetooth")));
+    bus_.send(std::move(call), [this, afterwards = std::move(afterwards)](sd_bus_message* reply) {
+        if (const auto error = errorOf(reply))
+            return onFailure(*error);
+        owner_ = sd_bus_message_get_sender(reply);
+        objects_ = readObjects(reply);
+        onChange();
+        if (afterwards)
+            afterwards();
+    });
 }
 
 const Properties& BlueZObjects::find(std::string_view path, std::string_view interface) const

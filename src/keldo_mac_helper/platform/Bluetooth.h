@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // Bluetooth LE as a central sees it. Every call is made on the main queue, and so is every answer, never from within
@@ -73,6 +74,9 @@ class CentralManager
 {
 public:
     virtual ~CentralManager() = default;
+
+    // What a person can do on this system about a state without Bluetooth, if the state doesn't say it all.
+    virtual std::string_view advice(ManagerState) const { return {}; }
 
     // Reports each peripheral that offers the service once.
     virtual void scan(const UUID& service) = 0;
