@@ -225,8 +225,9 @@ int BlueZ::answer(sd_bus_message* call)
     }
     if (method == "StopDiscovery")
         endSearch(sd_bus_message_get_sender(call));
+    const auto subject = method == "RemoveDevice" ? readString(call) : path;
     for (auto& device : devices_)
-        if (path.starts_with(device.path))
+        if (subject.starts_with(device.path))
             problem = perform(call, device);
     if (!problem.empty())
         return sd_bus_reply_method_errorf(call, "org.bluez.Error.Failed", "%s", problem.c_str());
@@ -243,7 +244,7 @@ std::string BlueZ::perform(sd_bus_message* call, Device& device)
         change(device.path, deviceInterface, {{"Connected", true}});
         soon([this, &device] { resolve(device); });
     }
-    if (method == "Disconnect" && !std::exchange(device.leaving, true))
+    if (method == "RemoveDevice" && device.connected && !std::exchange(device.leaving, true))
         timers_.push_back(loop_.after(untilDisconnected, [this, &device] { lose(device); }));
     if (method == "StartNotify" && (device.leaving || !device.connected))
         return "Not Connected";

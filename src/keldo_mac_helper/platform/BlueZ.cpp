@@ -94,7 +94,14 @@ struct Connection {
     {
         bus->send(makeCall(path, interface, method), std::move(onReply));
     }
-    void disconnect(const std::string& phone) { bus->send(makeCall(phone, bluez::device, "Disconnect")); }
+    // Disconnects a phone, and drops what BlueZ knows of it: of a phone whose app was closed meanwhile, it would go on
+    // to believe that there is no such service, whatever the phone advertises.
+    void forget(const std::string& phone)
+    {
+        auto call = makeCall(phone.substr(0, phone.rfind('/')), bluez::adapter, "RemoveDevice");
+        sd_bus_message_append(call.get(), "o", phone.c_str());
+        bus->send(std::move(call));
+    }
 
     std::unique_ptr<SystemBus> bus;
     BlueZObjects objects;
@@ -183,7 +190,7 @@ void Phone::disconnect()
         std::erase(used, subscribed_->handle);
     const bool isOurs = std::exchange(connectedHere_, false) && !valueOf<bool>(device(), "Paired") && used.empty();
     if (isOurs)
-        connection_.disconnect(path_);
+        connection_.forget(path_);
 }
 
 void Phone::follow()
@@ -191,7 +198,7 @@ void Phone::follow()
     if (!linked_)
         return;
     if (!valueOf<bool>(device(), "Connected")) {
-        linked_ = connectedHere_ = false;
+        linked_ = false;
         return delegate_.didDisconnect({});
     }
     if (!discovering_ || !valueOf<bool>(device(), "ServicesResolved"))
@@ -408,7 +415,7 @@ bool BlueZCentral::isInSight(const std::string& path, const Properties& device)
     if (!isConnected || isShared || !valueOf<bool>(device, "ServicesResolved"))
         idle_.erase(path);
     else if (!idle_.contains(path))
-        idle_[path] = loop_.after(untilLinkIsIdle, [this, path] { connection_->disconnect(path); });
+        idle_[path] = loop_.after(untilLinkIsIdle, [this, path] { connection_->forget(path); });
     // BlueZ remembers phones that are long gone, but not their signal strength.
     return isConnected ? isShared && !isTalking(used) : device.contains("RSSI");
 }

@@ -78,21 +78,26 @@ def ignore(*_):
 
 
 def advertise(then=ignore):
-    if not tx.resting:
-        manager.RegisterAdvertisement(advertisement.path, NONE, reply_handler=then, error_handler=ignore)
+    manager.RegisterAdvertisement(advertisement.path, NONE, reply_handler=then, error_handler=ignore)
 
 
 def advertise_again():
     """An emulated controller is heard once when it begins to advertise, which a scan that only begins may miss."""
-    if not tx.app and not tx.resting:
-        manager.UnregisterAdvertisement(advertisement.path, reply_handler=lambda: advertise(), error_handler=ignore)
-    return True
+    def at_rest(*_):
+        print("at rest", flush=True)
+    if tx.resting or not tx.app:
+        manager.UnregisterAdvertisement(advertisement.path, error_handler=at_rest if tx.resting else ignore,
+                                        reply_handler=at_rest if tx.resting else lambda: advertise())
+    return not tx.resting
+
+
+def begin():
+    print("advertising", flush=True)
+    GLib.timeout_add(500, advertise_again)
 
 
 def rest():
     tx.resting = True
-    manager.UnregisterAdvertisement(advertisement.path, reply_handler=ignore, error_handler=ignore)
-    print("at rest", flush=True)
 
 
 dbus.mainloop.glib.DBusGMainLoop(set_as_default=True)
@@ -110,8 +115,7 @@ adapter = bus.get_object("org.bluez", "/org/bluez/" + ADAPTER)
 manager = dbus.Interface(adapter, "org.bluez.LEAdvertisingManager1")
 loop = GLib.MainLoop()
 dbus.Interface(adapter, "org.bluez.GattManager1").RegisterApplication(
-    ROOT, NONE, error_handler=print, reply_handler=lambda: advertise(lambda: print("advertising", flush=True)))
-GLib.timeout_add(500, advertise_again)
+    ROOT, NONE, error_handler=print, reply_handler=lambda: advertise(begin))
 GLib.unix_signal_add(GLib.PRIORITY_DEFAULT, signal.SIGUSR1, rest)
 bus.watch_name_owner("org.bluez", lambda owner: owner or loop.quit())
 loop.run()

@@ -248,11 +248,12 @@ def make_adapters():
     # spreads notifications over several channels, so that they arrive in any order.
     shell("sed -i 's/^#*ExchangeMTU.*/ExchangeMTU = 512/; s/^#*Channels.*/Channels = 1/' /etc/bluetooth/main.conf")
     shell("modprobe hci_vhci")
-    air = Program(SHARE + "btvirt", "-L", "-l3")
-    shell("systemctl start bluetooth")
-    while not are_on(ADAPTERS):  # on a busy machine the kernel may lose patience with them
-        air.process.kill()
+    while True:
         air = Program(SHARE + "btvirt", "-L", "-l3")
+        shell("systemctl restart bluetooth")
+        if are_on(ADAPTERS):
+            return
+        air.process.kill()  # the kernel loses patience with them when the machine is busy
 
 
 def forget_phones():
