@@ -83,11 +83,13 @@ def advertise(then=ignore):
 
 def advertise_again():
     """An emulated controller is heard once when it begins to advertise, which a scan that only begins may miss."""
-    def at_rest(*_):
-        print("at rest", flush=True)
+    def then(*_):
+        if tx.resting:
+            print("at rest", flush=True)
+        else:
+            advertise()
     if tx.resting or not tx.app:
-        manager.UnregisterAdvertisement(advertisement.path, error_handler=at_rest if tx.resting else ignore,
-                                        reply_handler=at_rest if tx.resting else lambda: advertise())
+        manager.UnregisterAdvertisement(advertisement.path, reply_handler=then, error_handler=then)
     return not tx.resting
 
 

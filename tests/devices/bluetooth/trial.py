@@ -250,6 +250,8 @@ def make_adapters():
     shell("modprobe hci_vhci")
     while True:
         air = Program(SHARE + "btvirt", "-L", "-l3")
+        while not os.path.exists("/sys/class/bluetooth/hci2"):
+            time.sleep(0.1)
         shell("systemctl restart bluetooth")
         if are_on(ADAPTERS):
             return
