@@ -190,6 +190,19 @@ TEST_F(Bluetooth, WaitsForAPhoneThatAnotherCommandUses)
     second->wait_for(message(50));
 }
 
+TEST_F(Bluetooth, FindsAPhoneWhoseAppWasClosedMeanwhile)
+{
+    test::BlueZ::Phone known{test::BlueZ::address, echo};
+    known.knownBefore = true;
+    test::BlueZ bluez(bus, {known});
+    const auto helper = start(named);
+    helper->wait_for(connected);
+    bluez.restartApp();
+    helper->wait_for("Bluetooth disconnected\n");
+    helper->finish();
+    start(named)->wait_for(connected);
+}
+
 TEST_F(Bluetooth, LeavesABondedPhoneConnected)
 {
     test::BlueZ::Phone bonded{test::BlueZ::address, echo};

@@ -168,6 +168,14 @@ void BlueZ::rest()
     loop_.post([this] { known().resting = true; });
 }
 
+void BlueZ::restartApp()
+{
+    loop_.post([this] {
+        change(known().path, deviceInterface, {{"UUIDs", std::vector<std::string>{}}});
+        lose(known());
+    });
+}
+
 bool BlueZ::isConnected()
 {
     std::promise<bool> answer;
@@ -244,7 +252,9 @@ std::string BlueZ::perform(sd_bus_message* call, Device& device)
         change(device.path, deviceInterface, {{"Connected", true}});
         soon([this, &device] { resolve(device); });
     }
-    if (method == "RemoveDevice" && device.connected && !std::exchange(device.leaving, true))
+    if (method == "RemoveDevice" && !device.connected)
+        remove(device);
+    else if (method == "RemoveDevice" && !std::exchange(device.leaving, true))
         timers_.push_back(loop_.after(untilDisconnected, [this, &device] { lose(device); }));
     if (method == "StartNotify" && (device.leaving || !device.connected))
         return "Not Connected";
@@ -319,8 +329,10 @@ void BlueZ::hangUp(Device& device)
 void BlueZ::lose(Device& device)
 {
     hangUp(device);
-    device.connected = device.leaving = false;
+    device.connected = false;
     change(device.path, deviceInterface, {{"Connected", false}, {"ServicesResolved", false}});
+    if (std::exchange(device.leaving, false))
+        remove(device);
     soon([this] { discover(); });
     endSearch({});
 }
@@ -348,7 +360,12 @@ void BlueZ::forget()
 {
     for (const auto& device : devices_)
         if (searching_.empty() && !device.connected && !device.phone.knownBefore)
-            std::erase_if(objects_, [&](const auto& object) { return object.first.starts_with(device.path); });
+            remove(device);
+}
+
+void BlueZ::remove(const Device& device)
+{
+    std::erase_if(objects_, [&](const auto& object) { return object.first.starts_with(device.path); });
 }
 
 } // namespace test

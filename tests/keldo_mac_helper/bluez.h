@@ -58,6 +58,8 @@ public:
     void switchOff();
     // Of the phone with the address above: from now on it isn't advertised, but stays connected if it is.
     void rest();
+    // Its app is closed, the phone leaves, and both come back. What BlueZ knows of the phone then lacks the service.
+    void restartApp();
     bool isConnected();
 
 private:
@@ -83,6 +85,7 @@ private:
     void left(const std::string& program);
     void endSearch(const std::string& program);
     void forget();
+    void remove(const Device& device);
     Device& known();
     void add(const std::string& path, const std::string& interface, Properties properties);
     void change(const std::string& path, const std::string& interface, Properties changes);
