@@ -100,8 +100,8 @@ TEST(HelperProgram, ScansUntilItsInputEnds)
     }
 
     test::fill(folder / "video0", "damaged\n");
-    Program unheard("watching-companion", {"scan-qr"}, environment);
-    unheard.close_output();
+    const auto line = "set -o pipefail; sleep 1 | \"$0\" scan-qr | true";
+    Program unheard("/bin/bash", {"-c", line, BUILT_PROGRAMS "watching-companion"}, environment);
     const auto ended = unheard.finish();
     EXPECT_EQ(ended.status, 0) << "who reads has enough";
     EXPECT_EQ(ended.err, "camera scanning UR QR frames; no images are saved\n");
