@@ -7,6 +7,7 @@
 #include <charconv>
 #include <memory>
 #include <ranges>
+#include <set>
 #include <system_error>
 #include <vector>
 
@@ -305,6 +306,78 @@ void declare(CLI::App& app, Sign& to)
     option(app, "--out", to.out, "Write a returned PSBT or PCZT here (binary)");
 }
 
+constexpr std::string_view examples = R"(Begin with:
+  keldo-cli init                                   make this computer known
+  keldo-cli pair --ble --name PHONE                pair it with your phone
+  keldo-cli sign PAYLOAD --session PHONE --ble     ask the phone for a signature
+)";
+
+std::string full_name(const CLI::App& app)
+{
+    const auto* const parent = app.get_parent();
+    return parent == nullptr ? app.get_name() : full_name(*parent) + ' ' + app.get_name();
+}
+
+// The help is written here, because each version of the parser's own formatter lays it out in another way.
+std::string usage(const CLI::App& app)
+{
+    auto text = fmt::format("Usage: {} [OPTIONS]", full_name(app));
+    for (const auto* const option : app.get_options([](const CLI::Option* one) { return one->get_positional(); })) {
+        const auto name = option->get_name() + (option->get_expected_max() > 1 ? "..." : "");
+        text += option->get_required() ? ' ' + name : " [" + name + ']';
+    }
+    return text + (app.get_require_subcommand_min() > 0 ? " SUBCOMMAND\n" : "\n");
+}
+
+// What can be typed, and what it does: below it where it is too long.
+std::string entry(const std::string& name, const std::string& about)
+{
+    const bool fits = about.empty() || name.size() < 28;
+    return fmt::format("  {:<28}{}{}\n", name, fits ? "" : "\n" + std::string(30, ' '), about);
+}
+
+std::string related(std::string label, const std::set<CLI::Option*>& options)
+{
+    for (const auto* const option : options)
+        label += ' ' + option->get_name();
+    return options.empty() ? "" : label;
+}
+
+std::string entry(const CLI::Option& option)
+{
+    auto name = option.get_positional() ? option.get_name() : option.get_name(false, true);
+    if (!option.get_type_name().empty())
+        name += ' ' + option.get_type_name();
+    if (option.get_expected_max() > 1)
+        name += " ...";
+    if (option.get_required())
+        name += " REQUIRED";
+    name += related(" Needs:", option.get_needs()) + related(" Excludes:", option.get_excludes());
+    return entry(name, option.get_description());
+}
+
+std::string help(const CLI::App& app)
+{
+    std::string positionals, options, commands;
+    for (const auto* const option : app.get_options())
+        (option->get_positional() ? positionals : options) += entry(*option);
+    for (const auto* const command : app.get_subcommands({}))
+        commands += entry(command->get_name(), command->get_description());
+
+    auto text = app.get_description() + '\n' + usage(app);
+    for (const auto& [title, entries] :
+         {std::pair("Positionals", positionals), {"Options", options}, {"Subcommands", commands}})
+        if (!entries.empty())
+            text += fmt::format("\n{}:\n{}", title, entries);
+    return fmt::format("{}\n{}", text, app.get_parent() == nullptr ? examples : "");
+}
+
+Usage mistake(const CLI::App& app, std::string_view what)
+{
+    return {2,
+            fmt::format("error: {}\n\n{}\nFor more information, try '{} --help'.\n", what, usage(app), full_name(app))};
+}
+
 // The tree of commands. Parsing fills the record of the command that was given, and then `cli` with it.
 class Grammar
 {
@@ -360,12 +433,6 @@ public:
 
         for (auto* const app : {&program_, &synthetic, &proposals, &qr})
             add_help(*app);
-
-        // Last, because commands take over what their parent has when they are added.
-        program_.footer("Begin with:\n"
-                        "  keldo-cli init                                   make this computer known\n"
-                        "  keldo-cli pair --ble --name PHONE                pair it with your phone\n"
-                        "  keldo-cli sign PAYLOAD --session PHONE --ble     ask the phone for a signature");
     }
 
     std::expected<Cli, Usage> parse()
@@ -432,7 +499,6 @@ private:
     // What every command has.
     void prepare(CLI::App& app)
     {
-        app.formatter(formatter_);
         app.set_help_flag("-h,--help", "Print help");
         option(app, "--home", cli_.home, "Config directory (default: $KELDO_CLI_HOME or the platform config dir)");
     }
@@ -484,27 +550,9 @@ private:
         return *app;
     }
 
-    static std::string full_name(const CLI::App& app)
-    {
-        const auto* const parent = app.get_parent();
-        return parent == nullptr ? app.get_name() : full_name(*parent) + ' ' + app.get_name();
-    }
-
-    std::string help(const CLI::App& app) const
-    {
-        return formatter_->make_help(&app, full_name(app), CLI::AppFormatMode::Normal);
-    }
-
-    Usage mistake(const CLI::App& app, std::string_view what) const
-    {
-        return {2, fmt::format("error: {}\n\n{}\nFor more information, try '{} --help'.\n", what,
-                               formatter_->make_usage(&app, full_name(app)), full_name(app))};
-    }
-
     std::span<const char* const> arguments_;
     Cli& cli_;
     CLI::App program_{"Keldo desktop coordinator", "keldo-cli"};
-    std::shared_ptr<CLI::Formatter> formatter_ = std::make_shared<CLI::Formatter>();
 };
 
 } // namespace
