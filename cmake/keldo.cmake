@@ -15,6 +15,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
     # g++ 12 sees these where there are none, once it has inlined std::expected, std::string and std::vector.
     add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread
                         -Wno-array-bounds -Wno-free-nonheap-object)
+else()
+    add_compile_options(-Wno-c2y-extensions) # __COUNTER__, which every compiler has
 endif()
 if(KELDO_SANITIZE)
     add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=all)

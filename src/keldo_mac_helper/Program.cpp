@@ -112,7 +112,9 @@ void RunningMode::watch(const Options& options)
     // The coordinator has what it wanted, or says itself why it gives up.
     watches_.push_back(queue.onSignal(SIGUSR1, [this] { finish({}, 1); }));
     watches_.push_back(queue.after(options.deadline, [this, deadline = options.deadline] {
-        finish(fmt::format("{} timed out after {:#} seconds", name_, deadline.count()), 1);
+        const auto seconds = fmt::format("{}", deadline.count());
+        const auto* const fraction = seconds.contains('.') ? "" : ".0";
+        finish(fmt::format("{} timed out after {}{} seconds", name_, seconds, fraction), 1);
     }));
 }
 

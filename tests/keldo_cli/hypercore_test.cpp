@@ -125,7 +125,7 @@ TEST_F(HyperCoreCommand, PostsAnActionOnceWhateverTheExchangeDoes)
     const std::string unknown = "HyperCore request failed. Submission unknown.";
     struct Case {
         std::string_view way, status;
-        std::string error;
+        testing::Matcher<std::string> error;
     };
     const Case cases[] = {
         {R"({"status":"ok","response":{"type":"order","data":{"statuses":[{"resting":{"oid":7}}]}}})", "submitted", ""},
@@ -133,7 +133,8 @@ TEST_F(HyperCoreCommand, PostsAnActionOnceWhateverTheExchangeDoes)
         {"drop", "uncertain", unknown},
         {"redirect", "uncertain", unknown},
         {"error", "uncertain", unknown},
-        {"endless", "uncertain", "HyperCore HTTP response unavailable or too large"},
+        // Newer versions of the transfer program end such a reply themselves.
+        {"endless", "uncertain", testing::AnyOf("HyperCore HTTP response unavailable or too large", unknown)},
         {"no JSON", "uncertain", "invalid HyperCore HTTP JSON"},
     };
     std::size_t count = 0;
@@ -143,7 +144,7 @@ TEST_F(HyperCoreCommand, PostsAnActionOnceWhateverTheExchangeDoes)
         const auto submit = submission(1'700'000'000'000 + count);
         const auto proposal = result(submit);
         EXPECT_EQ(proposal.at("status"), status);
-        EXPECT_EQ(proposal.at("submission").value("error", ""), error);
+        EXPECT_THAT(proposal.at("submission").value("error", ""), error);
         EXPECT_EQ(run(submit).err,
                   "Error: proposal not ready; submitted/uncertain actions cannot be retried automatically\n");
         EXPECT_EQ(posts().size(), ++count);

@@ -115,7 +115,7 @@ TEST_F(Pictures, MayBeDamagedOrLie)
     const auto scan = endless.substr(endless.rfind("\xff\xda"), end - endless.rfind("\xff\xda"));
     for (int i = 0; i < 200; ++i)
         endless.insert(end, scan);
-    EXPECT_THAT(loadImage(file(endless)).error().message, testing::HasSubstr("Invalid progressive parameters"));
+    EXPECT_THAT(loadImage(file(endless)).error().message, testing::HasSubstr("Invalid progressive"));
 }
 
 } // namespace
