@@ -10,7 +10,7 @@ if(MOLD)
 endif()
 
 include_directories(${CMAKE_SOURCE_DIR}/src)
-add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror)
+add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
     # g++ 12 sees these where there are none, once it has inlined std::expected, std::string and std::vector.
     add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread

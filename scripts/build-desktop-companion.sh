@@ -5,6 +5,6 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 scripts/setup
-cmake -B build -G Ninja >/dev/null
+[ -e build/build.ninja ] || cmake -B build -G Ninja -DBUILD_TESTING=OFF >/dev/null
 cmake --build build --target keldo-mac-helper
 build/bin/keldo-mac-helper --self-test
