@@ -13,6 +13,7 @@
 
 #include <CLI/CLI.hpp>
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace keldo_cli
 {
@@ -56,7 +57,7 @@ Read<std::uint64_t> read_receive_timeout(std::string_view text)
 {
     const auto seconds = TRY(read_number(text));
     if (seconds < 1 || seconds > 3600)
-        return std::unexpected(fmt::format("{} is not in 1..=3600", text));
+        return std::unexpected(fmt::format("{} is not a number from 1 to 3600", text));
     return seconds;
 }
 
@@ -372,6 +373,30 @@ std::string help(const CLI::App& app)
     return fmt::format("{}\n{}", text, app.get_parent() == nullptr ? examples : "");
 }
 
+std::string unrecognized(std::string_view command)
+{
+    return fmt::format("unrecognized subcommand '{}'", command);
+}
+
+// What is wrong with a command line, in other words than the parser's own where they say too little.
+std::string describe(const CLI::ParseError& error, const CLI::App& app, const std::vector<std::string>& unknown)
+{
+    if (!unknown.empty() && app.get_require_subcommand_min() > 0 && !unknown[0].starts_with('-'))
+        return unrecognized(unknown[0]);
+    if (!unknown.empty())
+        return fmt::format("unexpected argument '{}'", unknown[0]);
+    std::vector<std::string> missing;
+    for (const auto* const option : app.get_options()) {
+        if (option->count() > 1 && option->get_items_expected_max() <= 1)
+            return fmt::format("{} is given more than once", option->get_name());
+        if (option->get_required() && option->count() == 0)
+            missing.push_back(option->get_name());
+    }
+    if (missing.size() > 1 && dynamic_cast<const CLI::RequiredError*>(&error) != nullptr)
+        return fmt::format("{} are required", fmt::join(missing, ", "));
+    return error.what();
+}
+
 Usage mistake(const CLI::App& app, std::string_view what)
 {
     return {2,
@@ -490,9 +515,7 @@ private:
             const bool nothing_given = arguments_.empty() || arguments_.back() == app.get_name();
             if (nothing_given && app.get_require_subcommand_min() > 0)
                 return std::unexpected(Usage{2, help(app)});
-            const auto unknown = program_.remaining(true);
-            return std::unexpected(
-                mistake(app, unknown.empty() ? error.what() : fmt::format("unexpected argument '{}'", unknown[0])));
+            return std::unexpected(mistake(app, describe(error, app, program_.remaining(true))));
         }
     }
 
@@ -534,7 +557,7 @@ private:
             for (const auto& name : *names) {
                 const auto found = shown->get_subcommands([&](const CLI::App* one) { return one->get_name() == name; });
                 if (found.empty())
-                    throw mistake(*shown, fmt::format("unrecognized subcommand '{}'", name));
+                    throw mistake(*shown, unrecognized(name));
                 shown = found.front();
             }
             throw Usage{0, help(*shown)};
