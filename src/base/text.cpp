@@ -37,10 +37,19 @@ bool is_whitespace(char32_t c)
            c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f || c == 0x3000;
 }
 
-bool prints(char32_t c)
+constexpr char32_t braille_blank = 0x2800;
+constexpr int most_marks = 8; // on one letter, which is more than any language needs; a pile covers other lines
+
+const utf8proc_property_t& property_of(char32_t c)
 {
-    const auto* const property = utf8proc_get_property(static_cast<utf8proc_int32_t>(c));
-    switch (property->category) {
+    return *utf8proc_get_property(static_cast<utf8proc_int32_t>(c));
+}
+
+// Whether somebody who reads a text sees the character, be it alone or on the one before it.
+bool is_seen(char32_t c)
+{
+    const auto& property = property_of(c);
+    switch (property.category) {
     case UTF8PROC_CATEGORY_CN:
     case UTF8PROC_CATEGORY_CC:
     case UTF8PROC_CATEGORY_CF:
@@ -51,11 +60,31 @@ bool prints(char32_t c)
         return false;
     case UTF8PROC_CATEGORY_ZS:
         return c == ' ';
-    case UTF8PROC_CATEGORY_SK: // skin tones extend an emoji, but show alone too
-        return true;
     default:
-        return property->boundclass != UTF8PROC_BOUNDCLASS_EXTEND;
+        return !property.ignorable && c != braille_blank;
     }
+}
+
+// Whether a character is a mark on the one before it. Skin tones extend an emoji, but show alone too.
+bool is_mark(char32_t c)
+{
+    const auto& property = property_of(c);
+    return property.boundclass == UTF8PROC_BOUNDCLASS_EXTEND && property.category != UTF8PROC_CATEGORY_SK;
+}
+
+// Whether a character that isn't seen itself changes the look of the one before it: a heart becomes red, and the
+// letters around a virama join or stay apart.
+bool restyles(char32_t c, char32_t before)
+{
+    constexpr char32_t emoji_style = 0xfe0f;
+    constexpr char32_t non_joiner = 0x200c;
+    constexpr char32_t joiner = 0x200d;
+    constexpr utf8proc_propval_t virama = 9;
+
+    const auto& property = property_of(before);
+    if (c == joiner || c == non_joiner)
+        return property.combining_class == virama;
+    return c == emoji_style && property.boundclass == UTF8PROC_BOUNDCLASS_EXTENDED_PICTOGRAPHIC;
 }
 
 std::string escaped(char32_t c)
@@ -207,13 +236,17 @@ std::string neutralize(std::string_view text, std::size_t max_bytes)
     return out;
 }
 
-bool prints(std::string_view text)
+bool is_readable(std::string_view text)
 {
     if (!is_utf8(text))
         return false;
-    while (!text.empty()) {
-        if (!prints(take_character(text)))
+    int marks = most_marks; // at the start there is no letter that could bear one
+    for (char32_t before = 0; !text.empty();) {
+        const char32_t c = take_character(text);
+        marks = is_mark(c) ? marks + 1 : 0;
+        if (marks > most_marks || !(is_seen(c) || restyles(c, before)))
             return false;
+        before = c;
     }
     return true;
 }
@@ -223,7 +256,7 @@ std::string quote(std::string_view text)
     std::string out = "\"";
     while (!text.empty()) {
         const char32_t character = take_character(text);
-        if (character == '\\' || character == '"' || !prints(character))
+        if (character == '\\' || character == '"' || !is_seen(character) || is_mark(character))
             out += escaped(character);
         else
             append_utf8(out, character);

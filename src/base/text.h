@@ -32,9 +32,9 @@ bool is_control_or_bidi(char32_t character);
 // between characters, never inside one.
 std::string neutralize(std::string_view text, std::size_t max_bytes = std::string_view::npos);
 
-// Whether a text is valid UTF-8 and each of its characters shows by itself: assigned, visible, and not a mark on the
-// character before it.
-bool prints(std::string_view text);
+// Whether a text is valid UTF-8 on one line and all of it can be seen, in any language: marks count if they stand on a
+// letter.
+bool is_readable(std::string_view text);
 
 // Text from outside between double quotes, on one line, with nothing lost: what doesn't print on its own is written as
 // an escape, as in "\n" and "\u{1b}".

@@ -84,6 +84,18 @@ TEST(Text, QuotesWhatDoesNotPrint)
     EXPECT_EQ(quote("e\u0301 \u00e9 \u6f22 \U0001f44d\U0001f3fb"), "\"e\\u{301} \u00e9 \u6f22 \U0001f44d\U0001f3fb\"");
 }
 
+TEST(Text, IsReadableIfAllOfItIsSeen)
+{
+    const std::string eight_marks = "\u0301\u0301\u0301\u0301\u0301\u0301\u0301\u0301";
+    for (const auto& text :
+         std::vector<std::string>{"\u0928\u092e\u0938\u094d\u0924\u0947", "\u0dc1\u0dca\u200d\u0dbb\u0dd3",
+                                  "\u2764\ufe0f \U0001f44d\U0001f3fb", "a" + eight_marks, ""})
+        EXPECT_TRUE(is_readable(text)) << text;
+    for (const auto& text : std::vector<std::string>{"a\u0301" + eight_marks, "\u0301a", "pay\u3164pal", "pay\u2800pal",
+                                                     "pay\u200dpal", "a\ufe0f", "a\nb", "\xff"})
+        EXPECT_FALSE(is_readable(text)) << quote(text);
+}
+
 TEST(Text, SplitsAtUnicodeWhiteSpace)
 {
     EXPECT_EQ(split_whitespace("  one\u3000two\t\n"), (std::vector<std::string_view>{"one", "two"}));

@@ -89,7 +89,7 @@ std::string one_line(std::string_view text)
 {
     // Most texts are ASCII, and all long ones.
     const bool is_plain = std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; });
-    return is_plain || base::prints(text) ? std::string(text) : base::quote(text);
+    return is_plain || base::is_readable(text) ? std::string(text) : base::quote(text);
 }
 
 std::string join(std::string_view prefix, std::string_view label)

@@ -1,5 +1,5 @@
-// Writes texts.json: requests with characters in their texts that nobody sees, each with the digest that is signed. Run
-// it in a folder outside of this tree where `npm install viem@2 @cosmjs/amino@0.39` has been done:
+// Writes texts.json: requests with texts in people's own languages, and with characters that nobody sees, each with the
+// digest that is signed. Run it in a folder outside of this tree where `npm install viem@2 @cosmjs/amino@0.39` has been done:
 //     node make_texts.mjs > texts.json
 import { makeSignDoc, serializeSignDoc } from '@cosmjs/amino';
 import { hashTypedData, sha256, toBytes, toHex } from 'viem';
@@ -11,8 +11,11 @@ const request = (chain, kind, path, payload, digest) => ({
 });
 
 const typedData = {
-    types: { EIP712Domain: [{ name: 'name', type: 'string' }], Login: [{ name: 'site', type: 'string' }] },
-    primaryType: 'Login', domain: { name: 'Caf\u00e9' }, message: { site: '\ufeffpay\u200bpal.example' },
+    types: { EIP712Domain: [{ name: 'name', type: 'string' }],
+             Login: ['site', 'hindi', 'thai', 'vietnamese', 'emoji'].map(name => ({ name, type: 'string' })) },
+    primaryType: 'Login', domain: { name: 'Caf\u00e9' },
+    message: { site: '\ufeffpay\u200bpal.example', hindi: 'नमस्ते दुनिया', thai: 'ยืนยันการเข้าสู่ระบบ',
+               vietnamese: '\u0110\u0103ng nh\u1eadp'.normalize('NFD'), emoji: '\u2764\ufe0f' },
 };
 const rewards = { type: 'cosmos-sdk/MsgWithdrawDelegationReward', value: {
     delegator_address: 'cosmos1w508d6qejxtdg4y5r3zarvary0c5xw7k6ah60c',
