@@ -187,6 +187,8 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
         if (auto field = visualizer->show(tokens, transaction))
             return {*std::move(field)};
     }
+    if (input.empty())
+        return {};
     if (const auto standard = registry.get_token_erc_standard(transaction.chain_id, to)) {
         auto field = show_token_call(*standard, to, input, tokens);
         return {field ? *std::move(field) : show_raw(input)};
@@ -227,11 +229,11 @@ EthereumQuorvantConverter::to_quorvant_payload(const EthereumTransactionWrapper&
                           options.decode_transfers};
 
     auto fields = show_header(transaction, context);
-    if (!transaction.input.empty()) {
-        auto call = transaction.to ? show_call(transaction, context,
-                                               registry_ != nullptr ? *registry_ : uniswap::known_contracts())
-                                   : Fields{show_raw(transaction.input)};
-        std::ranges::move(call, std::back_inserter(fields));
+    if (transaction.to) {
+        const auto& registry = registry_ != nullptr ? *registry_ : uniswap::known_contracts();
+        std::ranges::move(show_call(transaction, context, registry), std::back_inserter(fields));
+    } else if (!transaction.input.empty()) {
+        fields.push_back(show_raw(transaction.input));
     }
     return quorvant::ConversionResult{
         {0, options.transaction_name.value_or("Ethereum Transaction"), {}, std::move(fields), "EthereumTx"}, {}};

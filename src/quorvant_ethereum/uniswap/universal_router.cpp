@@ -227,7 +227,8 @@ std::string list_names(const Program& program)
 std::optional<SignablePayloadField> visualize_tx_commands(const Tokens& tokens, base::ByteView calldata,
                                                           const Address& router, const base::U256& value)
 {
-    auto program = read_program(calldata);
+    const bool is_payment = calldata.empty() && value != 0; // which the first routers take
+    auto program = is_payment ? Program() : read_program(calldata);
     if (!program || program->commands.size() > program->inputs.size() + most_without_input)
         return std::nullopt;
     program->is_for_first_router = is_first_router(tokens.chain_id(), router);

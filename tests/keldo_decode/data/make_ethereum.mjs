@@ -134,6 +134,7 @@ const requests = {
     swap_of_open_amount: execute([[0x00, parameters('address, uint256, uint256, bytes, bool', SIGNER, 2n ** 255n, 1n,
                                                     encodePacked(['address', 'uint24', 'address'], [USDC, 500, WETH]), true)]], { value: '0' }),
     left_in_router: execute([], { value: '50' }),
+    left_in_router_by_payment: ethereum(transaction({ to: OLDER_ROUTER, value: parseEther('50') })),
     left_in_router_as_token: execute([wrap], { chainId: 137, to: '0x1095692a6237d83c6a72f3f5efedb9a670c49223' }),
     left_in_router_by_small_swap: execute([wrap, swap(USDC)], { value: '50' }),
     left_in_router_by_swap: execute([wrap, swapWithin]),
