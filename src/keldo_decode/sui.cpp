@@ -29,17 +29,18 @@ constexpr std::uint8_t p256_flag = 2;
 constexpr std::size_t ed25519_size = 32;
 constexpr std::size_t p256_size = 33;
 
-// Functions of the framework that only take values apart, put them together or look at them.
+// Functions of the framework that only take values apart, put them together or look at them. What `redeem_funds` takes
+// out of an address balance shows where it goes.
 struct FrameworkCall {
     std::uint8_t package;
     std::string_view module;
-    std::array<std::string_view, 5> functions;
+    std::array<std::string_view, 6> functions;
 };
 
 constexpr FrameworkCall framework_calls[] = {
     {1, "option", {"none", "some", "destroy_none", "destroy_some"}},
-    {2, "balance", {"zero", "value", "join", "destroy_zero"}},
-    {2, "coin", {"zero", "value", "into_balance", "from_balance", "destroy_zero"}},
+    {2, "balance", {"zero", "value", "join", "destroy_zero", "redeem_funds"}},
+    {2, "coin", {"zero", "value", "into_balance", "from_balance", "destroy_zero", "redeem_funds"}},
     {2, "clock", {"timestamp_ms"}},
     {2, "tx_context", {"sender", "epoch", "epoch_timestamp_ms"}},
 };

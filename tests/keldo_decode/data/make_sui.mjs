@@ -54,6 +54,12 @@ console.log(JSON.stringify({
     payment: request(paid),
     payment_by_p256: request(await build(pay, { sender: P256_KEY.toSuiAddress() }), p256),
     payment_of_everything: request(await build(tx => tx.transferObjects([tx.gas], EVE))),
+    payment_from_address_balance: request(await build(tx => {
+        const funds = tx.moveCall({ target: '0x2::coin::redeem_funds', typeArguments: [USDC],
+                                    arguments: [tx.withdrawal({ amount: 5000000, type: USDC })] });
+        tx.transferObjects([tx.splitCoins(funds, [2500000])], EVE);
+        tx.mergeCoins(tx.object(owned('cc')), [funds]);
+    })),
     payment_of_a_changed_coin: request(await build(tx => {
         const [coin] = tx.splitCoins(tx.gas, [1]);
         tx.mergeCoins(coin, [tx.object(owned('cc'))]);
