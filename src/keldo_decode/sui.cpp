@@ -114,16 +114,11 @@ void show_uncovered(const quorvant_sui::VisualizerContext& context, Rows& rows)
 
 void show_uncovered(const quorvant_sui::TransactionDataV1& transaction, std::span<const std::size_t> places, Rows& rows)
 {
-    const auto& sender = transaction.sender;
-    const auto& gas_owner = transaction.gas.owner;
     const quorvant_sui::ptb::Block block(std::get<quorvant_sui::ProgrammableTransaction>(transaction.kind));
-    quorvant_sui::Payers payers(block, sender, gas_owner);
-    quorvant_sui::Describer describer(block);
-    for (std::size_t place = 0; place < block.commands().size() && !rows.is_full(); ++place) {
-        if (std::ranges::binary_search(places, place))
-            show_uncovered({sender, gas_owner, block, payers, describer, place}, rows);
-        payers.pass(place);
-    }
+    quorvant_sui::for_each_command(block, transaction.sender, transaction.gas.owner, [&](const auto& context) {
+        if (std::ranges::binary_search(places, context.command_index) && !rows.is_full())
+            show_uncovered(context, rows);
+    });
 }
 
 Result<void> show(const SuiTransactionWrapper& wrapper, const Request& request, Review& review)

@@ -98,12 +98,7 @@ public:
 
     CommandFields render(const SuiAddress& sender, const SuiAddress& gas_owner) &&
     {
-        Payers payers(block_, sender, gas_owner);
-        Describer describer(block_);
-        for (std::size_t place = 0; place < covered_.size(); ++place) {
-            show({sender, gas_owner, block_, payers, describer, place});
-            payers.pass(place);
-        }
+        for_each_command(block_, sender, gas_owner, [this](const VisualizerContext& context) { show(context); });
         for (std::size_t place = 0; place < covered_.size(); ++place) {
             if (!covered_[place])
                 fields_.uncovered.push_back(place);

@@ -43,6 +43,17 @@ SuiArguments with_elements(const VisualizerContext& context, const SuiArguments&
 
 } // namespace
 
+void for_each_command(const ptb::Block& block, const SuiAddress& sender, const SuiAddress& gas_owner,
+                      const std::function<void(const VisualizerContext&)>& use)
+{
+    Payers payers(block, sender, gas_owner);
+    Describer describer(block);
+    for (std::size_t place = 0; place < block.commands().size(); ++place) {
+        use({sender, gas_owner, block, payers, describer, place});
+        payers.pass(place);
+    }
+}
+
 quorvant::AnnotatedPayloadField make_card(Card card)
 {
     quorvant::SignablePayloadFieldPreviewLayout preview{card.title, std::move(card.subtitle), {}, {}};

@@ -6,6 +6,7 @@
 #include "quorvant_sui/describe.h"
 #include "quorvant_sui/ptb.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,10 @@ struct VisualizerContext {
     Describer& describer; // one for the whole transaction, because it bounds its work
     std::size_t command_index;
 };
+
+// Calls with each command in turn, and with whose money it finds where.
+void for_each_command(const ptb::Block& block, const SuiAddress& sender, const SuiAddress& gas_owner,
+                      const std::function<void(const VisualizerContext&)>& use);
 
 // What one command says about the whole transaction, when it is all that the transaction does.
 struct TransactionSummary {
