@@ -133,7 +133,7 @@ TEST(Browser, ReachesThePhoneThroughTheInstalledHost)
     EXPECT_EQ(page.ask("pairConfirm", {{"words", words}}), Value({{"confirmed", true}}));
     EXPECT_EQ(page.receive()["result"]["stage"], "paired");
 
-    test::converse(page, "extensions.md");
+    test::converse("extensions.md", [&](const Value& message) { return page.answer_to(message); });
 }
 
 TEST(Browser, IsToldOfTheHostAndForgetsIt)

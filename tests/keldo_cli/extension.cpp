@@ -58,30 +58,47 @@ void fill_in(Value& question, const std::map<std::string, Value>& known)
 }
 
 // An answer with "…" in all places where that was expected.
-Value cut(Value answer, const Value& expected)
+Value cut(const Value& answer, const Value& expected)
 {
     if (expected == any)
         return expected;
+    if (!answer.is_object() || !expected.is_object())
+        return answer;
+    auto out = Value::object();
     for (const auto& [name, value] : answer.items())
-        if (answer.is_object() && expected.is_object() && expected.contains(name))
-            value = cut(value, expected[name]);
-    return answer;
+        if (expected.contains(name))
+            out[name] = cut(value, expected[name]);
+        else if (!expected.contains(any))
+            out[name] = value;
+    if (expected.contains(any))
+        out[any] = any;
+    return out;
+}
+
+std::string read_block(std::istream& lines)
+{
+    std::string block;
+    for (std::string line; std::getline(lines, line) && line != "```";)
+        block += line + '\n';
+    return block;
 }
 
 } // namespace
 
-void converse(Extension& extension, std::string_view page)
+void converse(std::string_view page, const std::function<Value(const Value&)>& ask)
 {
-    constexpr std::string_view question = "→ ", answer = "← ";
+    constexpr std::string_view question = "→ ", answer = "← ", document = "```json ";
     std::istringstream lines(test::data("../../../docs/" + std::string(page)));
     std::map<std::string, Value> known;
     Value answered;
     int count = 0;
     for (std::string line; std::getline(lines, line);) {
-        if (line.starts_with(question)) {
+        if (line.starts_with(document)) {
+            known[line.substr(document.size())] = read_block(lines);
+        } else if (line.starts_with(question)) {
             auto message = Value::parse(line.substr(question.size()));
             fill_in(message, known);
-            answered = extension.answer_to(message);
+            answered = ask(message);
             remember(answered, known);
         } else if (line.starts_with(answer)) {
             const auto expected = Value::parse(line.substr(answer.size()));

@@ -4,6 +4,7 @@
 #include "base/json.h"
 #include "tests/keldo_cli/desk.h"
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -41,9 +42,9 @@ private:
     int sent_ = 0;
 };
 
-// Holds the conversation that stands in a page of docs/. "…" is any value: in a question, the last one that came under
-// the same name.
-void converse(Extension& extension, std::string_view page);
+// Holds the conversation that stands in a page of docs/. "…" is any value, and as a name all members that aren't shown.
+// In a question it is the last value that came under the same name, or the text of a block that begins "```json NAME".
+void converse(std::string_view page, const std::function<Value(const Value&)>& ask);
 
 std::string framed(std::string_view text);
 

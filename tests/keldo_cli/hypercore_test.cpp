@@ -87,6 +87,13 @@ struct HyperCoreCommand : testing::Test, Desktop {
         return parsed(finished.out);
     }
 
+    // From now on the operations are those of another desktop, with its phone within reach.
+    void work_at(const test::Desk& desk)
+    {
+        arguments[2] = desk.home();
+        environment.emplace_back("KELDO_MAC_HELPER", desk.companion());
+    }
+
     // The requests that reached the exchange.
     std::vector<std::string> posts() const
     {
@@ -249,8 +256,7 @@ TEST_F(HyperCoreCommand, AsksThePairedPhoneOverBluetooth)
 {
     test::Desk desk;
     ASSERT_EQ(desk.pair({"--name", "alice"}).status, 0);
-    arguments[2] = desk.home();
-    environment.emplace_back("KELDO_MAC_HELPER", desk.companion());
+    work_at(desk);
     answer_to("userToMultiSigSigners", "null");
 
     auto asked =
@@ -275,6 +281,25 @@ TEST_F(HyperCoreCommand, AsksThePairedPhoneOverBluetooth)
     }
     sign["device"] = "01234567-89AB-cdef-0123-456789abcdef";
     EXPECT_EQ(result(sign).at("status"), "ready");
+}
+
+TEST_F(HyperCoreCommand, DoesWhatItsPageSays)
+{
+    test::Desk desk;
+    ASSERT_EQ(desk.pair({"--name", "phone"}).status, 0);
+    work_at(desk);
+    answer_to("userToMultiSigSigners", "null");
+    answer_to("exchange", R"({"status":"ok","response":{"type":"default"}})");
+    test::converse("hypercore.md", [&](const Value& operation) {
+        const auto answer = result(operation);
+        if (operation.at("op") == "submit") { // the first one shares the account, the second one places an order
+            answer_to("userToMultiSigSigners", R"({"authorizedUsers":["0x6fac4d18c912343bf86fa7049364dd4e424ab9c0",)"
+                                               R"("0xb6716976a3ebe8d39aceb04372f22ff8e6802d7a"],"threshold":2})");
+            answer_to("exchange", resting);
+            answer_to("orderStatus", R"({"status":"order","order":{}})");
+        }
+        return answer;
+    });
 }
 
 } // namespace
