@@ -127,6 +127,34 @@ TEST_F(HyperCoreStore, CreatesAnActionOnce)
     EXPECT_EQ(refusal(store.create(later, "Late", exchange)), "HyperCore protocol expiry passed");
 }
 
+TEST_F(HyperCoreStore, CreatesAnActionOnceHoweverItIsWritten)
+{
+    const auto led_by = [](int leader, const Value& action) {
+        auto asked = request(Role::Member, action);
+        asked.leader = address(leader);
+        return asked;
+    };
+    const auto payment = [](std::string_view amount) {
+        return Value{{"type", "usdSend"},
+                     {"destination", "0x2222222222222222222222222222222222222222"},
+                     {"amount", amount},
+                     {"time", 1'700'000'000'000U}};
+    };
+    create(led_by(1, payment("1.50")));
+    create(led_by(1, payment("10")));
+    for (const auto* const same : {"1.5", "1.500", "1.50", "10.0", "10"})
+        EXPECT_FALSE(store.create(led_by(2, payment(same)), "Again", exchange)) << same;
+    for (const auto* const other : {"1.05", "15", "1", "100"})
+        EXPECT_TRUE(store.create(led_by(2, payment(other)), "Other", exchange)) << other;
+
+    auto order = led_by(1, parsed(order_text));
+    order.expires_after = now() * 1000 + 3'600'000;
+    create(order);
+    order.leader = address(2);
+    ++*order.expires_after;
+    EXPECT_FALSE(store.create(order, "Again", exchange));
+}
+
 TEST_F(HyperCoreStore, CreatesAnActionOnceThoughItsLeaderHasLeft)
 {
     const auto taken = "this native HyperCore action already has a proposal";
@@ -151,7 +179,7 @@ TEST_F(HyperCoreStore, CreatesAnActionOnceThoughItsLeaderHasLeft)
         EXPECT_EQ(again(asked, {4, 5}), taken);
 
         // Earlier versions kept an action for its leader alone.
-        const auto of_anybody = identities / (valid(native_identity(asked, any_leader)) + ".json");
+        const auto of_anybody = identities / (valid(lasting_identity(asked)) + ".json");
         ASSERT_TRUE(std::filesystem::remove(of_anybody));
         EXPECT_EQ(again(asked, {4, 5}), taken);
         std::filesystem::remove_all(file(proposal, ""));

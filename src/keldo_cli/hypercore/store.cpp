@@ -183,7 +183,7 @@ Outcome<Proposal> Store::create(const Request& request, const std::string& title
 // Whether an action was proposed before, under whichever leader.
 Outcome<bool> Store::has_action(const Request& request) const
 {
-    const auto identity = TRY(native_identity(request, any_leader));
+    const auto identity = TRY(lasting_identity(request));
     if (TRY(identities_.has(identity + ".json")))
         return true;
     if (!request.multisig)
@@ -194,15 +194,14 @@ Outcome<bool> Store::has_action(const Request& request) const
             return true;
     return std::ranges::any_of(TRY(visible_names(proposals_)), [&](const std::string& id) {
         const auto earlier = read<Snapshot>(proposals_.within(id), "proposal.json", max_document);
-        return earlier && earlier->request.nonce == request.nonce &&
-               native_identity(earlier->request, any_leader) == identity;
+        return earlier && earlier->request.nonce == request.nonce && lasting_identity(earlier->request) == identity;
     });
 }
 
 // The proposal appears at once, and never without the reservations of its action.
 Outcome<void> Store::add(const Snapshot& snapshot) const
 {
-    const std::set identities{TRY(native_identity(snapshot.request, any_leader)), snapshot.native_identity};
+    const std::set identities{TRY(lasting_identity(snapshot.request)), snapshot.native_identity};
     const auto frozen = base::json::write(snapshot).dump();
     const auto state = base::json::write(State()).dump();
     const Folder::File documents[] = {

@@ -3,10 +3,29 @@
 #include "base/hash.h"
 #include "base/hex.h"
 
+#include <nlohmann/json.hpp>
+
 namespace keldo_cli::hypercore::store
 {
 
 using keldo_hypercore::Role;
+
+namespace
+{
+
+constexpr std::string_view nobody = "0x0000000000000000000000000000000000000000";
+
+// Without the zeros that may stand at the end of a fraction.
+std::string shortest(std::string amount)
+{
+    if (amount.contains('.'))
+        amount.erase(amount.find_last_not_of('0') + 1);
+    if (amount.ends_with('.'))
+        amount.pop_back();
+    return amount;
+}
+
+} // namespace
 
 const std::string& account_of(const Request& request)
 {
@@ -32,6 +51,15 @@ Outcome<std::string> native_identity(const Request& request, const std::string& 
         led.leader = led.signer = leader;
     }
     return native_identity(led);
+}
+
+Outcome<std::string> lasting_identity(const Request& request)
+{
+    auto plain = request;
+    plain.expires_after.reset();
+    if (const auto amount = (*plain.action).find("amount"); amount != (*plain.action).end() && amount->is_string())
+        *amount = shortest(amount->get<std::string>());
+    return native_identity(plain, std::string(nobody));
 }
 
 Outcome<std::string> commitment(const Request& request)

@@ -19,8 +19,9 @@ Outcome<std::string> native_identity(const Request& request);
 // created again under another one would be made twice.
 Outcome<std::string> native_identity(const Request& request, const std::string& leader);
 
-// Nobody's address: under its identity an action is taken whoever leads, and whoever has left the account.
-inline const std::string any_leader = "0x0000000000000000000000000000000000000000";
+// Under this one an action is taken whoever leads and whoever has left the account, however its amount is spelled, and
+// whenever it expires.
+Outcome<std::string> lasting_identity(const Request& request);
 
 // What a person confirms when submitting.
 Outcome<std::string> commitment(const Request& request);
