@@ -516,4 +516,15 @@ TEST_F(HyperCoreStore, ListsWhatIsOpenWhenThereIsTooMuch)
     EXPECT_EQ(listing.left_out, 2);
 }
 
+TEST_F(HyperCoreStore, ListsWhatItCanWhenTheExchangeTalksTooMuch)
+{
+    exchange.submission = [] { return Value{{"status", std::string(500'000, 'x')}}; };
+    auto asked = request(Role::Member, parsed(order_text));
+    for (int i = 0; i < 2; ++i, ++asked.nonce)
+        EXPECT_EQ(valid(submit(ready(asked))).status, Status::Uncertain);
+    const auto listing = valid(store.list());
+    EXPECT_EQ(listing.proposals.size(), 1);
+    EXPECT_EQ(listing.left_out, 1);
+}
+
 } // namespace

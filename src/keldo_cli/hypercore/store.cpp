@@ -54,11 +54,16 @@ Outcome<void> check_expiry(const Request& request)
     return {};
 }
 
+bool is_uncertain(const Proposal& proposal)
+{
+    return proposal.status == Status::Uncertain;
+}
+
 // Whether nothing more can come of a proposal, and nobody has to look what became of it.
 bool is_over(const Proposal& proposal)
 {
     if (proposal.status > Status::Ready)
-        return proposal.status != Status::Uncertain;
+        return !is_uncertain(proposal);
     const auto time = now() * 1000, nonce = proposal.request.nonce;
     return is_expired(proposal.request) || (nonce < time && time - nonce >= network::nonce_life);
 }
@@ -238,13 +243,14 @@ Outcome<Listing> Store::list() const
     }
     std::ranges::stable_sort(proposals, std::greater(), &Proposal::created_at); // the names were in order
     const auto is_too_much = [&] { return proposals.size() > max_proposals || size > max_listing; };
-    for (auto oldest = proposals.size(); is_too_much() && oldest-- > 0;) {
-        if (!is_over(proposals[oldest]))
-            continue;
-        size -= size_of(proposals[oldest]);
-        proposals.erase(proposals.begin() + static_cast<std::ptrdiff_t>(oldest));
-        ++listing.left_out;
-    }
+    for (const auto can_go : {is_over, is_uncertain})
+        for (auto oldest = proposals.size(); is_too_much() && oldest-- > 0;) {
+            if (!can_go(proposals[oldest]))
+                continue;
+            size -= size_of(proposals[oldest]);
+            proposals.erase(proposals.begin() + static_cast<std::ptrdiff_t>(oldest));
+            ++listing.left_out;
+        }
     if (proposals.size() > max_proposals)
         return refuse("too many HyperCore proposals");
     if (size > max_listing)

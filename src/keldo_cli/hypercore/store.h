@@ -30,7 +30,7 @@ struct Reconciled {
 };
 
 // The newest first. When there is too much, the oldest are left out of those that are done, refused, stale or too late
-// for the exchange.
+// for the exchange, and then of the uncertain ones.
 struct Listing {
     std::vector<Proposal> proposals;
     std::size_t left_out = 0;
