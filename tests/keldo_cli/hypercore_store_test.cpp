@@ -447,6 +447,9 @@ TEST_F(HyperCoreStore, RefusesWhatWasChangedByHand)
         EXPECT_EQ(refusal(store.show(proposal.id)).substr(0, expected.size()), expected);
         test::fill(changed, content);
     }
+    test::fill(mutable_state, "");
+    EXPECT_EQ(refusal(store.list()), "EOF while parsing a value at line 1 column 0: " + mutable_state.string());
+    test::fill(mutable_state, state);
     EXPECT_EQ(refusal(store.show(proposal.id)), "done");
     EXPECT_EQ(refusal(store.show("../" + proposal.id)), "proposal ID must be 32 lowercase hex characters");
     std::filesystem::permissions(mutable_state, std::filesystem::perms(0644));

@@ -19,8 +19,8 @@ Outcome<Record> read(const Folder& folder, std::string_view name, std::size_t li
 {
     const auto content = TRY(folder.read(name, limit));
     auto record = base::json::from_text<Record>(base::text_of(content));
-    if (!record)
-        return refuse(record.error());
+    if (!record) // and nothing in it tells which of the files is damaged
+        return std::unexpected(Failure((folder.path() / name).string()).in(record.error()));
     return *std::move(record);
 }
 
