@@ -173,6 +173,15 @@ TEST_F(HyperCoreCommand, LeavesAnActionUncertainWhenItIsKilledWhilePosting)
     EXPECT_EQ(posts().size(), 1);
 }
 
+TEST_F(HyperCoreCommand, TellsWhatBecameOfAnActionWhereverItCan)
+{
+    answer_to("exchange", resting);
+    test::fill(folder / "operation", submission().dump());
+    Program submitting("keldo-cli", arguments, environment);
+    submitting.close_output();
+    EXPECT_THAT(submitting.finish().err, testing::HasSubstr(R"("status":"submitted")"));
+}
+
 TEST_F(HyperCoreCommand, LearnsWhatBecameOfAnActionThoughTheBrowserHasGone)
 {
     answer_to("exchange", "refuse late");

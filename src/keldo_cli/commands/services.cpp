@@ -60,10 +60,10 @@ Outcome<void> run(const Hypercore& command, const Home& home)
 {
     auto answers = hypercore::answer_slot();
     const auto result = TRY(hypercore::dispatch(home, TRY(read_operation(command.request)), answers));
+    TRY(report_done(json_line(result.dump())));
     const auto unrecorded = result.find("unrecorded");
     if (unrecorded == result.end())
-        return print_json(result.dump());
-    TRY(report_done(json_line(result.dump())));
+        return {};
     return std::unexpected(Failure(unrecorded->get<std::string>())
                                .in("Keldo signed, but the answer could not be recorded; keep what is printed"));
 }
