@@ -277,15 +277,20 @@ TEST_F(HyperCoreStore, PostsAgainOnlyWhatNeverLeft)
     EXPECT_EQ(exchange.posts.size(), 2);
 }
 
-TEST_F(HyperCoreStore, ReturnsAnOutcomeThatItCantSave)
+TEST_F(HyperCoreStore, KeepsAnOutcomeWhoseWordsItCant)
 {
-    const auto proposal = ready();
-    const auto deep = test::repeat("[", 126) + test::repeat("]", 126);
-    exchange.submission = [&] { return parsed(R"({"status":"err","response":)" + deep + "}"); };
-    const auto submitted = valid(submit(proposal));
-    EXPECT_EQ(submitted.status, Status::Rejected);
-    EXPECT_TRUE((**submitted.submission).contains("saveError"));
-    EXPECT_EQ(valid(store.show(proposal.id)).status, Status::Uncertain);
+    const auto deep = parsed(test::repeat("[", 126) + test::repeat("]", 126));
+    const Value endless = std::string(1'000'000, 'x');
+    auto asked = request(Role::Member, parsed(order_text));
+    for (const auto& words : {deep, endless}) {
+        const auto proposal = ready(asked);
+        exchange.submission = [&] { return Value{{"status", "err"}, {"response", words}}; };
+        const auto submitted = valid(submit(proposal));
+        EXPECT_TRUE((**submitted.submission).contains("saveError"));
+        EXPECT_LT(base::json::write(submitted).dump().size(), 10'000);
+        EXPECT_EQ(valid(store.show(proposal.id)).status, Status::Rejected);
+        ++asked.nonce;
+    }
 }
 
 // Writes each post into a file, because the process that posts is killed.

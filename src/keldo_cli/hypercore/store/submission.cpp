@@ -125,8 +125,14 @@ Outcome<void> submit(Held& proposal, NetworkClient& client)
         return std::unexpected(reply.error().failure);
     }
     record(reply, *request.action, state);
-    if (const auto saved = proposal.save(); !saved)
-        (**state.submission)["saveError"] = saved.error().message();
+    if (const auto saved = proposal.save(); !saved) {
+        auto& submission = **state.submission;
+        submission["saveError"] = saved.error().message();
+        if (saved.error().system_error() == 0) { // the reply is too long or too deep to be kept, but not what it means
+            submission.erase("exchangeResponse");
+            (void)proposal.save();
+        }
+    }
     return {};
 }
 
