@@ -198,11 +198,14 @@ TEST_F(HyperCoreCommand, KeepsAnActionReadyThatCouldNotLeave)
 {
     const auto submit = submission();
     answer_to("userToMultiSigSigners", "drop");
-    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was submitted.\n");
+    const std::string unanswered = "Error: HyperCore request failed. It was a question, which submits nothing.\n";
+    EXPECT_EQ(run(submit).err, unanswered);
     answer_to("userToMultiSigSigners", signers({1, 2, 3}, 2));
     answer_to("last", ""); // the members are asked for before the action is posted
     EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n");
     EXPECT_EQ(posts().size(), 0);
+    EXPECT_EQ(run({{"op", "reconcile"}, {"id", submit.at("id")}}).err, unanswered)
+        << "whoever asks what became of a payment mustn't read that it was never sent";
 
     const auto shown = run({{"op", "show"}, {"id", submit.at("id")}});
     EXPECT_EQ(parsed(shown.out).at("status"), "ready");
