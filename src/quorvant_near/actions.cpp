@@ -115,7 +115,11 @@ public:
 
     void operator()(const DeleteKey& deleted) { text("Public Key", deleted.public_key.text()); }
 
-    void operator()(const DeleteAccount& deleted) { address("Beneficiary", deleted.beneficiary_id.text); }
+    // Only the chain knows how much it is that the beneficiary gets.
+    void operator()(const DeleteAccount& deleted)
+    {
+        add(marked(Completeness::Partial, create_address_field("Beneficiary", deleted.beneficiary_id.text)));
+    }
 
     Result<void> operator()(const base::Box<SignedDelegateAction>&)
     {

@@ -147,7 +147,7 @@ public:
     void operator()(const DeleteAccount& deleted)
     {
         title("DELETE ACCOUNT");
-        row("Beneficiary", deleted.beneficiary_id.text);
+        show(Completeness::Partial, "Beneficiary", deleted.beneficiary_id.text); // gets what only the chain can count
     }
 
 private:

@@ -11,7 +11,7 @@ import bs58 from 'bs58';
 
 const { computeIntentHash } = createRequire(import.meta.url)('@defuse-protocol/intents-sdk');
 const { signed } = JSON.parse(readFileSync(process.argv[2]));
-const { addKey, deployContract, fullAccessKey, functionCall, functionCallAccessKey, transfer, useGlobalContract } = actionCreators;
+const { addKey, deleteAccount, deployContract, fullAccessKey, functionCall, functionCallAccessKey, transfer, useGlobalContract } = actionCreators;
 const hex = bytes => Buffer.from(bytes).toString('hex');
 const key = '8a88e3dd7409f195fd52db2d3cba5d72ca6709bf1d94121bf3748801b40f6f5c';
 const publicKey = PublicKey.fromString('ed25519:' + bs58.encode(Buffer.from(key, 'hex')));
@@ -71,6 +71,8 @@ console.log(JSON.stringify({
     newer_call: transaction(newer(make('usdc.near', [...call('usdc.near', 'vo\nte', new TextEncoder().encode('1\nReceiver = bob.near')), ...call('usdc.near', 'x', new Uint8Array([255, 0])), ...call('usdc.near', 'x', new TextEncoder().encode('0xff00'))]), plainNonce, '00')),
     newer_bridge_transfer: transaction(newer(make('eth.omft.near', call('eth.omft.near', 'ft_transfer', { receiver_id: 'eth.omft.near', amount: '5', memo: withdraw.memo }, 1n)), plainNonce, '00')),
     newer_signed_intents: transaction(newer(make('intents.near', call('intents.near', 'execute_intents', { signed: [signed.erc191] })), plainNonce, '00')),
+    deletion: transaction(make('alice.near', [deleteAccount('heir.near')])),
+    newer_deletion: transaction(newer(make('alice.near', [deleteAccount('heir.near')]), plainNonce, '00')),
     newer_deployment: transaction(newer(make('alice.near', [deployContract(new Uint8Array([0, 97]))]), plainNonce, '00')),
     newer_without_mode: transaction(newer(payTransfer, plainNonce, '')),
     newer_on_testnet: transaction(newer(make('bob.testnet', [transfer(NEAR)]), plainNonce, '00')),
