@@ -46,7 +46,7 @@ struct Instruction {
     std::array<Argument, 5> arguments = {};
     std::array<Role, 7> roles = {};
     std::string_view others = {}; // what the accounts behind these are; without it, whether they sign tells
-    std::string_view payout = {}; // what it pays out that only the chain can count
+    bool empties_account = false; // pays out all SOL that the first account holds
 };
 
 // A table, and how many bytes the number in front of each instruction has.

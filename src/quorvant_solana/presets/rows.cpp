@@ -14,6 +14,21 @@ namespace quorvant_solana::presets
 
 namespace layout = trenvik::layout;
 
+namespace
+{
+
+// Only the chain knows how much it is. That matters where it goes to somebody else than who signs.
+quorvant::AnnotatedPayloadField create_payout_field(const Instruction& instruction, const layout::Instruction& row)
+{
+    using enum quorvant::Completeness;
+    const auto* destination = std::ranges::find(row.roles, "Destination", &layout::Role::name);
+    const bool comes_back = instruction.account(destination->position) == instruction.sender;
+    return marked(comes_back ? Complete : Partial,
+                  quorvant::field_builders::create_text_field("Pays Out", "all SOL that the account holds"));
+}
+
+} // namespace
+
 std::string text_of(const layout::Value& value)
 {
     if (const auto* number = std::get_if<std::uint64_t>(&value))
@@ -46,9 +61,8 @@ std::string title_of(const layout::Instruction& row, std::span<const std::string
 
 void append_accounts(Rows& rows, const Instruction& instruction, const layout::Instruction& row)
 {
-    if (!row.payout.empty())
-        rows.push_back(marked(quorvant::Completeness::Partial,
-                              quorvant::field_builders::create_text_field("Pays Out", row.payout)));
+    if (row.empties_account)
+        rows.push_back(create_payout_field(instruction, row));
     std::size_t next = 0;
     for (const auto& role : row.roles) {
         if (role.name.empty())

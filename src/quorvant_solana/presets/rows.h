@@ -11,9 +11,6 @@
 namespace quorvant_solana::presets
 {
 
-// What closing a token account pays out.
-inline constexpr std::string_view everything_held = "all SOL that the account holds";
-
 // A number, a base58 address, "None" or a text without the characters that could forge a row.
 std::string text_of(const trenvik::layout::Value& value);
 std::vector<std::string> texts_of(const trenvik::layout::Decoded& decoded);
@@ -24,8 +21,8 @@ std::string fill(std::string_view pattern, std::span<const std::string> argument
 // The name that the instruction is shown under, with its arguments in their places.
 std::string title_of(const trenvik::layout::Instruction& row, std::span<const std::string> arguments);
 
-// What the row says of a payout, the accounts that it names, as far as the instruction has them, and then all others: a
-// multisig's members, its signers, or what the program passes on.
+// What closing an account pays out, the accounts that the row names, as far as the instruction has them, and then all
+// others: a multisig's members, its signers, or what the program passes on.
 void append_accounts(Rows& rows, const Instruction& instruction, const trenvik::layout::Instruction& row);
 
 } // namespace quorvant_solana::presets

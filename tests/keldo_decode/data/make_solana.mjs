@@ -60,6 +60,7 @@ const call = name => new TransactionInstruction({
     keys: made[name].accounts.map(text => ({ pubkey: new PublicKey(text), isSigner: text === made.signer, isWritable: true })) });
 const calls = (name, payer = user) => request(message([call(name)], payer).compileToLegacyMessage().serialize(), user);
 const raydium = new PublicKey('CPMMoo8L3F4NbTegBCKVNunggL7H1ZpdTHKxQB5qKP1C');
+const wrapped = token.getAssociatedTokenAddressSync(token.NATIVE_MINT, user);
 const delegate = key('delegate');
 const approval = token.createApproveInstruction(token.getAssociatedTokenAddressSync(usdc, user), delegate, user, 1_500_000);
 
@@ -79,6 +80,10 @@ console.log(JSON.stringify({
     swap_promising_nothing: calls('jupiter_promising_nothing'),
     swap_by_a_delegate: request(
         message([approval, call('jupiter_by_a_delegate')], delegate).compileToLegacyMessage().serialize(), user),
+    swap_for_own_sol: request(message([
+        token.createAssociatedTokenAccountIdempotentInstruction(user, wrapped, user, token.NATIVE_MINT),
+        call('jupiter_route'), token.createCloseAccountInstruction(wrapped, user, user),
+    ], user).compileToLegacyMessage().serialize(), user),
     loan_taken_back: calls('jupiter_lend_withdraw_all'),
     lists_of_small_numbers: calls('stabble_withdraw'),
     account_left_out: calls('openbook_events'),
