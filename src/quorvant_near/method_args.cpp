@@ -89,6 +89,8 @@ quorvant::Result<Fields> show_transfer(std::string_view token, const FtTransferA
     if (!credited.account.empty())
         fields.push_back(create_address_field("Credited Account", credited.account));
     TRY(push_amount_and_notes(fields, {std::string(token)}, args));
+    if (is_call && !args.msg) // the recipient is called all the same
+        fields.front().mark = Completeness::Partial;
     if (is_deposit)
         fields.back().mark = credited.message;
     return fields;

@@ -66,6 +66,7 @@ console.log(JSON.stringify({
     signed_intents: transaction(make('intents.near', call('intents.near', 'execute_intents', { signed: [signed.erc191] }))),
     signed_intents_bad_signature: transaction(make('intents.near', call('intents.near', 'execute_intents', { signed: [dangerous] }))),
     token_for_exchange: transaction(make('usdc.near', call('usdc.near', 'ft_transfer_call', { receiver_id: 'exchange.near', amount: '5', msg: '{"swap_for":"eve.near"}' }, 1n))),
+    token_for_exchange_without_message: transaction(make('usdc.near', call('usdc.near', 'ft_transfer_call', { receiver_id: 'exchange.near', amount: '5' }, 1n))),
     verifier_call_without_arguments: transaction(make('intents.near', call('intents.near', 'disable_auth_by_predecessor_id', new Uint8Array(), 1n))),
     newer_transfer: transaction(newer(payTransfer, gasKeyNonce, '01')),
     newer_call: transaction(newer(make('usdc.near', [...call('usdc.near', 'vo\nte', new TextEncoder().encode('1\nReceiver = bob.near')), ...call('usdc.near', 'x', new Uint8Array([255, 0])), ...call('usdc.near', 'x', new TextEncoder().encode('0xff00'))]), plainNonce, '00')),
