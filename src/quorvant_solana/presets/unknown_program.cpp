@@ -76,8 +76,7 @@ Shown unknown_program(const Instruction& instruction)
         return show(*program, *described);
     auto shown = undecoded(instruction, program->name + " (IDL)", {});
     shown.condensed = {program_field(*program)};
-    shown.expanded.insert(shown.expanded.begin() + 1,
-                          create_text_field("Status", "IDL parsing failed - showing raw data"));
+    shown.expanded.push_back(create_text_field("Status", "IDL parsing failed - showing raw data"));
     return shown;
 }
 
