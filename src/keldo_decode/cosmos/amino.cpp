@@ -286,34 +286,40 @@ void show_rest(const Table& table, const Value& object, std::string_view prefix,
     }
 }
 
+// The keys of which a stake has one.
+constexpr std::string_view quantities[] = {"amount", "value", "shares_amount"};
+
 // Payments and stakes have had several forms. The keys tell them apart and must leave no doubt: one that only another
 // form has would be read by some and not by others.
 Result<const MessageType*> find_form(std::string_view name, std::string_view title, const Value& value)
 {
-    constexpr std::string_view quantities[] = {"amount", "value", "shares_amount"}; // of a stake
     const bool is_payment = title == "Send";
     std::vector<const MessageType*> forms;
+    std::vector<std::string_view> keys; // of all forms, but for quantities
     for (const auto& type : message_types()) {
-        if (type.title == title)
-            forms.push_back(&type);
+        if (type.title != title)
+            continue;
+        forms.push_back(&type);
+        for (const auto& field : type.table.fields)
+            if (is_payment || std::ranges::find(quantities, field.name) == std::end(quantities))
+                keys.push_back(field.name);
     }
-    const auto has_keys_of = [&, all = forms](const MessageType& form, bool are_quantities) {
-        return std::ranges::all_of(all, [&](const MessageType* other) {
-            return std::ranges::all_of(other->table.fields, [&](const Field& field) {
-                const bool is_quantity = !is_payment && std::ranges::count(quantities, field.name) > 0;
-                return is_quantity != are_quantities || value.contains(field.name) == has(form.table, field.name);
-            });
+    const auto keep_fitting = [&](std::span<const std::string_view> some) {
+        std::erase_if(forms, [&](const MessageType* form) {
+            return std::ranges::any_of(some, [&](auto key) { return value.contains(key) != has(form->table, key); });
         });
     };
 
-    std::erase_if(forms, [&](const MessageType* form) { return !has_keys_of(*form, false); });
+    keep_fitting(keys);
     if (forms.empty())
         return malformed(no_form);
     std::erase_if(forms, [&](const MessageType* form) { return !form->has_amino_name(name); });
     if (forms.empty())
         return malformed(is_payment ? "bank shape does not match historical message type"
                                     : "staking addresses do not match historical message type");
-    std::erase_if(forms, [&](const MessageType* form) { return !has_keys_of(*form, true); });
+    if (is_payment)
+        return forms.front();
+    keep_fitting(quantities);
     if (forms.empty())
         return malformed(std::ranges::count_if(quantities, [&](auto key) { return value.contains(key); }) > 1
                              ? "colliding aliases: amount / value / shares_amount"

@@ -134,6 +134,7 @@ console.log(JSON.stringify({
     amino_stake_of_null: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...parties, amount: null } }]),
     amino_payer_of_nothing: amino([{ type: 'cosmos-sdk/Send', value: { inputs: [{ address: ALICE }], outputs: [{ address: BOB, coins: [atoms('1')] }] } }]),
     amino_stake_in_two_measures: amino([{ type: 'cosmos-sdk/MsgDelegate', value: { ...parties, amount: atoms('10'), value: atoms('9') } }]),
+    amino_unstaking_in_two_measures: amino([{ type: 'cosmos-sdk/MsgUndelegate', value: { ...parties, amount: atoms('10'), value: atoms('9') } }]),
     amino_newer_stake_of_older_name: amino([{ type: 'cosmos-sdk/Undelegate', value: { ...parties, shares_amount: '10.5' } }]),
     amino_exec: amino([aminoExec([aminoExec([aminoExec([aminoSend])])])]),
     amino_exec_too_deep: amino([aminoExec([aminoExec([aminoExec([aminoExec([aminoSend])])])])]),
