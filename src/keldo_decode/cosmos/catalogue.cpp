@@ -198,8 +198,9 @@ void MessageRows::add(const Field& field, const Content& content)
     }
     const auto label = review::join(prefix_, field.label);
     const auto text = std::exchange(front_, "") + content.text;
-    // Chains on the way obey a memo in JSON: it can send the coins on to somebody else.
-    const bool is_order = field.name == "memo" && base::trim(content.text).starts_with('{');
+    // Other chains obey JSON that stands here: it can send the coins on to somebody else.
+    const bool may_order = field.name == "memo" || field.name == "receiver";
+    const bool is_order = may_order && base::trim(content.text).starts_with('{');
     if (content.is_set && content.is_understood && !is_order)
         rows_->push(label, text);
     else if (content.is_set)

@@ -85,6 +85,7 @@ console.log(JSON.stringify({
                           any('/cosmos.gov.v1beta1.MsgVote', { proposalId: 5n, voter: ALICE, option: 5 })]),
     direct_ibc: direct([any('/ibc.applications.transfer.v1.MsgTransfer', transfer)]),
     direct_ibc_forwarded: direct([any('/ibc.applications.transfer.v1.MsgTransfer', { ...transfer, memo: '{"forward":{"receiver":"osmo1eve"}}' })]),
+    direct_ibc_ordered_by_receiver: direct([any('/ibc.applications.transfer.v1.MsgTransfer', { ...transfer, receiver: '{"autopilot":{"receiver":"stride1eve"}}' })]),
     direct_forged_type: direct([{ typeUrl: '/MsgSend\nChain ID: cosmoshub-4', value: payment.value }]),
     direct_contract: direct([any('/cosmwasm.wasm.v1.MsgExecuteContract', {
         sender: ALICE, contract: BOB, msg: toUtf8('{"swap":{}}'), funds: [atoms('1')] })]),
