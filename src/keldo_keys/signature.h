@@ -20,8 +20,9 @@ enum class Scheme : std::uint8_t {
     P256,      // the same on the other curve
 };
 
-// The length by which the keys are known whose signatures nothing here can check.
+// The lengths by which the keys are known whose signatures nothing here can check, and these signatures.
 inline constexpr std::size_t ml_dsa_65_key_size = 1952;
+inline constexpr std::size_t ml_dsa_65_signature_size = 3309;
 
 // Why something is refused, in a constant text.
 template<class T>

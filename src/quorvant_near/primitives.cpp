@@ -21,8 +21,9 @@ struct KeyType {
 };
 
 // In the order of `PublicKey::Type`.
-constexpr KeyType key_types[] = {
-    {"ed25519", 32, 64}, {"secp256k1", 64, 65}, {"ml-dsa-65", keldo_keys::ml_dsa_65_key_size, 3309}};
+constexpr KeyType key_types[] = {{"ed25519", 32, 64},
+                                 {"secp256k1", 64, 65},
+                                 {"ml-dsa-65", keldo_keys::ml_dsa_65_key_size, keldo_keys::ml_dsa_65_signature_size}};
 
 // A key or a signature: both are bytes behind the number of a type that says how many.
 template<class T>

@@ -1,6 +1,9 @@
 #include "keldo_cli/payload/pczt/digests.h"
 #include "keldo_cli/payload/request.h"
 #include "keldo_cli/payload/response.h"
+#include "keldo_decode/cosmos.h"
+#include "keldo_keys/signature.h"
+#include "keldo_wire/urtypes/cosmos.h"
 #include "keldo_wire/urtypes/ethereum.h"
 #include "keldo_wire/urtypes/psbt.h"
 #include "keldo_wire/urtypes/solana.h"
@@ -17,6 +20,7 @@
 #include <algorithm>
 #include <functional>
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
@@ -103,7 +107,7 @@ TEST(Binding, TiesASignatureToItsMessageAndSigner)
         {"Ethereum, typed data", "-17", "-18", "Ethereum signer mismatch"},
         {"Ethereum, typed data", "-17", "-x8", "malformed payload: message.change does not fit int256"},
         {"Solana", "nobody", "no body", "signature does not verify"},
-        {"Solana", "\xf0\x36\x27\x62", "\xf0\x36\x27\x63", "signature does not verify"},
+        {"Solana", "\x20\xf0\x36\x27\x62", "\x20\xf0\x36\x27\x63", "signature does not verify"},
         {"NEAR, two transactions", "alice", "alicf", "signature does not verify"},
         {"NEAR, two transactions", "\x55\x10\xe2\xb4", "\x55\x10\xe2\xb5", "signature does not verify"},
         {"NEAR, a message", "hello", "help!", "signature does not verify"},
@@ -132,6 +136,38 @@ TEST(Binding, ThrowsNoSignatureAwayForANameThatIsNoAddress)
         changed<SuiSignRequest>(sui.request, [](auto& record) { record.addresses = {base::Bytes(3)}; });
     EXPECT_EQ(by_session(unnamed, sui.answer), "");
     EXPECT_EQ(by_codes(unnamed), "protocol: Sui QR signing requires one original signer address");
+}
+
+// Nobody here knows what a phone makes of a personal message, and typed data tell their chain themselves.
+TEST(Binding, LeavesToAnEthereumRequestWhatItDoesntSay)
+{
+    const auto typed = exchange("Ethereum, typed data");
+    const auto personal = changed<EthSignRequest>(typed.request, [](auto& record) {
+        record.data_type = EthDataType::Reserved;
+        record.sign_data = base::copy(base::bytes_of("Sign in to example.org"));
+    });
+    EXPECT_EQ(by_session(personal, typed.answer), "");
+    EXPECT_EQ(by_codes(personal), "protocol: personal message QR signing is unavailable");
+
+    const auto of_a_chain = changed<EthSignRequest>(with(typed.request, R"("chainId":"0x1")", R"("chainId":"0x5")"),
+                                                    [](auto& record) { record.chain_id.reset(); });
+    EXPECT_EQ(refusal(check_request(validate_request(of_a_chain).value())), "");
+    EXPECT_EQ(by_codes(of_a_chain), "");
+}
+
+// Such keys are public, and nothing here verifies their signatures. So no code may pass for one that another key's
+// signature has the size of.
+TEST(Binding, TakesNoOrdinarySignatureForAPostQuantumKey)
+{
+    const auto cosmos = exchange("Cosmos");
+    const base::Bytes key(keldo_keys::ml_dsa_65_key_size, 7);
+    const auto request = changed<CosmosSignRequest>(cosmos.request, [&](auto& record) {
+        record.addresses = {keldo_decode::cosmos::ml_dsa65_address("cosmos", key).value()};
+    });
+    const auto id = CosmosSignature::from_cbor(cosmos.answer.body)->request_id;
+    const auto forged = Writer().put(1, uuid_value(id)).put(2, base::ByteArray<64>()).put(3, key).encode();
+    EXPECT_EQ(by_codes(request, {UrType::CosmosSignature, forged}), "protocol: invalid signature");
+    EXPECT_EQ(by_session(request, {UrType::CosmosSignature, forged}), "protocol: invalid signature");
 }
 
 // An answer's key is what an address can be compared with. Codes need it, a session vouches for the phone.
@@ -211,6 +247,17 @@ TEST(Binding, RefusesARequestThatIsntWhatItIsCalled)
 {
     const auto payment = exchange("Ethereum, EIP-1559").request, typed = exchange("Ethereum, typed data").request;
     const auto near = exchange("NEAR, two transactions").request, solana = exchange("Solana").request;
+    const auto cosmos = exchange("Cosmos").request;
+    const auto cosmos_message = [&](base::Bytes document) {
+        return changed<CosmosSignRequest>(cosmos, [&](auto& record) {
+            record.sign_data = std::move(document);
+            record.data_type = CosmosDataType{4};
+        });
+    };
+    const auto cosmos_json = [&](std::string_view chain) {
+        const auto json = fmt::format(R"({{"account_number":"0","chain_id":"{}","msgs":[]}})", chain);
+        return cosmos_message(base::copy(base::bytes_of(json)));
+    };
     const std::string other_label =
         "malformed payload: signing request chain id or data type does not match the transaction";
     const auto hash_of_a_permit = test::unhex("1901" + std::string(128, '7'));
@@ -237,15 +284,20 @@ TEST(Binding, RefusesARequestThatIsntWhatItIsCalled)
          changed<NearSignRequest>(near, [&](auto& record) { record.sign_data = message.signed_bytes(); }),
          "invalid NEAR transaction: invalid transaction version tag: 157"},
         {"a Solana transaction as a message",
-         changed<SolSignRequest>(solana,
-                                 [&](auto& record) {
-                                     record.sign_data = solana_transaction({trenvik::Address{7}});
-                                     record.sign_type = SolSignType::Message;
-                                 }),
+         changed<SolSignRequest>(solana, [](auto& record) { record.sign_type = SolSignType::Message; }),
          "the Solana message to sign is a transaction"},
+        {"a message as a Solana transaction",
+         changed<SolSignRequest>(solana,
+                                 [](auto& record) { record.sign_data = base::copy(base::bytes_of("Give me all")); }),
+         "the Solana transaction names no signer that can be read"},
+        {"a Cosmos transaction as a message", cosmos_message(test::unhex("0a01121201341a01632005")),
+         "the Cosmos message to sign is a transaction"},
+        {"the same in its old form", cosmos_json("hub"), "the Cosmos message to sign is a transaction"},
     };
     for (const auto& [name, request, text] : cases)
         EXPECT_EQ(refusal(check_request(validate_request(request).value())), "payload: " + text) << name;
+
+    EXPECT_EQ(refusal(check_request(validate_request(cosmos_json("")).value())), "") << "a message for no chain";
 }
 
 TEST(Binding, TakesCodesOnlyWhereTheRequestAloneTellsWhoseAnswerIsRight)

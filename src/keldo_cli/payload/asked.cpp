@@ -1,6 +1,7 @@
 #include "keldo_cli/payload/asked.h"
 
 #include "base/hash.h"
+#include "keldo_decode/cosmos.h"
 #include "keldo_decode/ethereum.h"
 #include "keldo_keys/signature.h"
 #include "quorvant_intents/message.h"
@@ -41,8 +42,8 @@ keldo_decode::Result<base::Digest> eth_digest(const urtypes::EthSignRequest& req
                                               Asked& out)
 {
     switch (request.data_type) {
-    case EthDataType::Reserved:
-        return base::keccak256(request.sign_data);
+    case EthDataType::Reserved: // what the phone makes of it is its own matter, and any digest yields some key
+        return base::Digest{};
     case EthDataType::TypedData: {
         const auto typed = TRY(keldo_decode::ethereum::read_typed_data(request.sign_data));
         out.chain_id = typed.chain_id;
@@ -67,9 +68,9 @@ Asked asked(urtypes::EthSignRequest&& request)
         message.bytes = base::copy(*digest);
     else
         out.refusal = digest.error().message();
-    if (out.chain_id.value_or(chain_id) != chain_id)
+    if (request.chain_id && out.chain_id && out.chain_id != request.chain_id)
         out.refusal = "typed data domain chainId does not match selected network";
-    if (request.address)
+    if (request.address && request.data_type != EthDataType::Reserved)
         message.signers.push_back(base::copy(*request.address));
 
     if (!request.address)
@@ -87,28 +88,28 @@ Asked asked(urtypes::SolSignRequest&& request)
     const auto transaction = trenvik::read_message(request.sign_data);
     const bool is_transaction = transaction && !trenvik::sanitize(*transaction);
     auto& message = out.messages.emplace_back(std::move(request.sign_data));
-    if (request.sign_type == urtypes::SolSignType::Message && is_transaction)
+    const bool is_message = request.sign_type == urtypes::SolSignType::Message;
+    if (is_message && is_transaction)
         out.refusal = "the Solana message to sign is a transaction";
+    else if (!is_message && !is_transaction)
+        out.refusal = "the Solana transaction names no signer that can be read";
     if (request.address && request.address->size() == 32) {
         message.signers.push_back(*std::move(request.address));
         return out;
     }
     out.unbound = "Solana QR signing requires an original signer public key";
-    if (request.sign_type == urtypes::SolSignType::Message)
-        return out;
-    if (!is_transaction) {
-        out.refusal = "the Solana transaction names no signer that can be read";
-        return out;
-    }
-    const auto signers = std::span(transaction->account_keys).first(transaction->header.required_signatures);
-    std::ranges::transform(signers, std::back_inserter(message.signers),
-                           [](const trenvik::Address& signer) { return base::copy(signer); });
+    if (!is_message && is_transaction)
+        for (const auto& signer : std::span(transaction->account_keys).first(transaction->header.required_signatures))
+            message.signers.push_back(base::copy(signer));
     return out;
 }
 
 Asked asked(urtypes::CosmosSignRequest&& request)
 {
     Asked out{.request_id = request.request_id};
+    const bool is_document = request.data_type <= urtypes::CosmosDataType::Direct;
+    if (!is_document && keldo_decode::cosmos::is_transaction(request.sign_data))
+        out.refusal = "the Cosmos message to sign is a transaction";
     auto& message = out.messages.emplace_back(std::move(request.sign_data));
     for (const auto& address : request.addresses.value_or(std::vector<std::string>()))
         message.signers.push_back(base::copy(base::bytes_of(address)));

@@ -54,7 +54,7 @@ Result<void> check_recovered(const SignerRule& rule, const Message& message, con
 
 Result<void> verify(const SignerRule& rule, base::ByteView key, const Message& message, base::ByteView signature)
 {
-    if (key.size() == keldo_keys::ml_dsa_65_key_size)
+    if (key.size() == keldo_keys::ml_dsa_65_key_size && signature.size() >= keldo_keys::ml_dsa_65_signature_size)
         return {};
     const auto verified =
         keldo_keys::verify(key.size() == 32 ? rule.scheme : rule.other_scheme, key, message.bytes, signature);

@@ -249,6 +249,18 @@ constexpr Entry<Direct> direct_document{
 };
 
 } // namespace
+
+// The chain writes the outermost document itself, so it has but one encoding. In JSON it begins with these two members.
+bool is_transaction(ByteView document)
+{
+    if (const auto doc = exact(document, sign_doc, "SignDoc"))
+        return !doc->text(3).empty();
+    constexpr std::string_view account = R"({"account_number":")", chain = R"(","chain_id":")";
+    const auto text = base::text_of(document);
+    const auto found = text.find(chain);
+    return text.starts_with(account) && found != text.npos && text.substr(found + chain.size(), 1) != "\"";
+}
+
 } // namespace keldo_decode::cosmos
 
 namespace keldo_decode::review

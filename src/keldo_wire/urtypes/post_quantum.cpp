@@ -7,7 +7,6 @@ namespace keldo_wire::urtypes
 namespace
 {
 
-constexpr std::size_t signature_size = 3309;
 constexpr std::string_view bad_length = "ML-DSA-65 length";
 
 const auto scheme_number = from_one_to(PqScheme::MlDsa65, "unknown PQ scheme");
@@ -21,7 +20,8 @@ Result<PqSignature> PqSignature::from_cbor(base::ByteView body)
     answer.scheme = TRY(fields.required(2, scheme_number));
     answer.signature = TRY(fields.required(3, bytes));
     answer.public_key = TRY(fields.required(4, bytes));
-    if (answer.signature.size() != signature_size || answer.public_key.size() != keldo_keys::ml_dsa_65_key_size)
+    if (answer.signature.size() != keldo_keys::ml_dsa_65_signature_size ||
+        answer.public_key.size() != keldo_keys::ml_dsa_65_key_size)
         return refuse(Kind::Cbor, bad_length);
     answer.request_id = TRY(fields.optional(1, urtypes::request_id));
     return answer;

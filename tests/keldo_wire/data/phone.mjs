@@ -98,9 +98,11 @@ ethereum("Ethereum, typed data", 2, Buffer.from(typedData), typedDataSignature, 
 const ed25519 = (text) => Slip10.fromMasterSeed(seed).derive(text);
 const data = Buffer.from("a transaction that nobody here needs to understand");
 const solana = ed25519("m/44'/501'/0'/0'");
+// One signer, who hands the data to a program.
+const solanaTransaction = join([1, 0, 1, 2], solana.publicKeyRaw, Buffer.alloc(32, 5), Buffer.alloc(32, 9), [1, 1, 0, data.length], data);
 add("Solana", "sol-sign-request",
-    record({ 1: id, 2: data, 3: path("m/44'/501'/0'/0'"), 4: solana.publicKeyRaw, 6: 1 }),
-    "sol-signature", record({ 1: id, 2: solana.sign(data) }));
+    record({ 1: id, 2: solanaTransaction, 3: path("m/44'/501'/0'/0'"), 4: solana.publicKeyRaw, 6: 1 }),
+    "sol-signature", record({ 1: id, 2: solana.sign(solanaTransaction) }));
 const near = ed25519("m/44'/397'/0'");
 const borsh = (text) => {
     const size = Buffer.alloc(4);
