@@ -84,6 +84,13 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_THAT(sign(proposal, desk.link).err, AllOf(HasSubstr(uncertain), HasSubstr("is no longer pending")));
 }
 
+TEST_F(Inbox, TakesNoRequestThatNobodyCouldSign)
+{
+    test::fill(desk / "request", "\x45psbt\xff");
+    EXPECT_THROW(propose(), std::runtime_error);
+    EXPECT_EQ(run({"list"}).out, "[]\n");
+}
+
 // An agent that hears of a failure alone would propose it again.
 TEST_F(Inbox, TellsWhatWasProposedWhenItsOutputGoesNowhere)
 {

@@ -4,6 +4,7 @@
 #include "keldo_cli/connect.h"
 #include "keldo_cli/console.h"
 #include "keldo_cli/coordinator.h"
+#include "keldo_cli/payload/response.h"
 #include "keldo_cli/proposals/store.h"
 #include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
@@ -103,6 +104,7 @@ Outcome<void> run(const Propose& propose, const Home& home)
     auto content = TRY(
         read_bounded(propose.request.payload, max_proposal, "proposal input must be a regular file of at most 4 MiB"));
     const auto request = TRY(build_request(propose.request, std::move(content)));
+    TRY(payload::check_request(request)); // who proposes it can mend it, who approves it can't
     return report(TRY(Store(home).create(request, propose.title, propose.note)));
 }
 
