@@ -23,7 +23,6 @@ constexpr std::size_t max_accounts = 4096;
 constexpr std::size_t max_export_hex = 64 << 10;
 constexpr std::size_t max_page = 512 << 10;
 
-// What was just approved on the phone waits so long for another process to leave the catalog.
 // Another process may hold the catalog for a moment. What the phone's owner has approved waits much longer for it than
 // what nobody was asked for yet.
 constexpr std::chrono::seconds check_patience{5};

@@ -2,7 +2,6 @@
 
 #include "keldo_cli/cancel.h"
 
-#include <algorithm>
 #include <cerrno>
 
 #include <fmt/format.h>

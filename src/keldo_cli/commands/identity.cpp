@@ -1,7 +1,7 @@
 #include "base/hex.h"
+#include "base/text.h"
 #include "keldo_cli/commands/run.h"
 #include "keldo_cli/console.h"
-#include "keldo_cli/text.h"
 #include "keldo_wire/entropy.h"
 
 #include <fmt/format.h>

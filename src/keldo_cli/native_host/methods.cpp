@@ -1,5 +1,4 @@
 #include "base/json_record.h"
-#include "base/text.h"
 #include "keldo_cli/account_sync.h"
 #include "keldo_cli/bluetooth.h"
 #include "keldo_cli/cancel.h"

@@ -3,7 +3,6 @@
 #include "keldo_cli/proposals/store.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <ranges>
 

@@ -1,12 +1,14 @@
 #include "keldo_wire/urtypes/near.h"
 
+#include "keldo_keys/signature.h"
+
 namespace keldo_wire::urtypes
 {
 namespace
 {
 
 constexpr std::size_t ed25519_size = 64;
-constexpr std::size_t tagged_ml_dsa_size = 1 + 3309;
+constexpr std::size_t tagged_ml_dsa_size = 1 + keldo_keys::ml_dsa_65_signature_size;
 constexpr std::uint8_t ml_dsa_tag = 2;
 
 Result<NearSignData> near_sign_data(cbor::Value&& value)

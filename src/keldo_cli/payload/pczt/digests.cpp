@@ -1,6 +1,5 @@
 #include "keldo_cli/payload/pczt/digests.h"
 
-#include "base/result.h"
 #include "keldo_cli/payload/compact_size.h"
 #include "keldo_cli/payload/lock_time.h"
 

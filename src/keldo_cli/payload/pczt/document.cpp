@@ -2,9 +2,6 @@
 
 #include "base/text.h"
 
-#include <algorithm>
-#include <limits>
-
 namespace keldo_cli::payload::pczt
 {
 namespace

@@ -2,8 +2,6 @@
 
 #include "keldo_cli/payload/compact_size.h"
 
-#include <algorithm>
-
 namespace keldo_cli::payload::psbt
 {
 namespace
