@@ -429,6 +429,34 @@ TEST(NativeHost, ChecksEachKindOfSignature)
     }
 }
 
+// What extensions show their users, and may compare.
+TEST(NativeHost, SaysInItsOwnWordsWhatIsWrongWithASignature)
+{
+    const auto prepared = [](std::string_view name) {
+        return Prepared::make(base::json::from_value<Prepare>(Value(asked(name).params)).value(), 1'800'000'000)
+            .value();
+    };
+    const auto refusal = [](const Prepared& asker, const keldo_wire::qr::UrMessage& answer) {
+        const auto verified = asker.verify(answer);
+        return verified ? "" : verified.error().message();
+    };
+    auto payment = prepared("Ethereum payment");
+    auto answer = answer_of(payment);
+    answer.body.back() ^= 2;
+    EXPECT_EQ(refusal(payment, answer), "Ethereum recovery value does not match transaction semantics");
+    answer.body.back() ^= 3;
+    EXPECT_EQ(refusal(payment, answer), "Ethereum recovered signer mismatch");
+
+    const auto transfer = prepared("NEAR transfer");
+    const keldo_wire::cbor::Array twice(2, base::Bytes(64));
+    const auto request_id = transfer.request.asked().request_id;
+    EXPECT_EQ(refusal(transfer, {UrType::NearSignature, keldo_wire::urtypes::Writer()
+                                                            .put(1, keldo_wire::urtypes::uuid_value(request_id))
+                                                            .put(2, keldo_wire::cbor::Value(twice))
+                                                            .encode()}),
+              "expected exactly one signature");
+}
+
 TEST(NativeHost, PreparesNothingThatIsUnclear)
 {
     struct Case {
