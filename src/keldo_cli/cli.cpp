@@ -552,7 +552,7 @@ private:
         auto* const app = parent.add_subcommand("help", "Print this message or the help of the given subcommand(s)");
         const auto names = std::make_shared<std::vector<std::string>>();
         app->add_option("COMMAND", *names)->type_name("");
-        app->parse_complete_callback([this, &parent, names] {
+        app->parse_complete_callback([&parent, names] {
             const CLI::App* shown = &parent;
             for (const auto& name : *names) {
                 const auto found = shown->get_subcommands([&](const CLI::App* one) { return one->get_name() == name; });
