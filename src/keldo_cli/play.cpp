@@ -5,6 +5,7 @@
 #include "keldo_cli/files.h"
 #include "keldo_cli/qrcode.h"
 #include "keldo_cli/render.h"
+#include "keldo_cli/text.h"
 
 #include <algorithm>
 #include <charconv>
@@ -141,17 +142,19 @@ std::string status_of(const qrcode::QrCode& code, std::string_view part)
     return fmt::format("QR version {}  part {}", code.version, sequence);
 }
 
-// A code that is cut off can't be scanned, and nobody sees that its top is missing.
-void advise_on_window(std::size_t columns, std::size_t lines)
+// What stands below a code in a terminal, where it can't scroll away. A code that is cut off can't be scanned, and
+// nobody sees that its top is missing.
+std::string advice_below(std::size_t columns, std::size_t lines, std::string_view advice)
 {
     constexpr std::size_t lines_below = 4; // what a command says to the code
     winsize window = {};
     if (::ioctl(STDOUT_FILENO, TIOCGWINSZ, &window) != 0 || window.ws_row == 0)
-        return;
+        return std::string(advice);
+    std::string out(advice);
     if (window.ws_col < columns || window.ws_row < lines + lines_below)
-        console::notice(fmt::format("This window may not show the whole code: make it {} columns wide and {} lines "
-                                    "high.\n",
-                                    columns, lines + lines_below));
+        out += fmt::format("This window may not show the whole code: make it {} columns wide and {} lines high.\n",
+                           columns, lines + lines_below);
+    return text::wrap(out, window.ws_col);
 }
 
 } // namespace
@@ -163,11 +166,8 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
         console::notice("--png-dir ignored with --text: no pictures are written\n");
     else if (show.png_dir)
         TRY(prepare_folder(*show.png_dir));
-    // Above the code it may scroll away.
-    const bool advises = !limit && ::isatty(STDOUT_FILENO) == 1;
-    constexpr std::string_view advice = "Scan this with Keldo until it has all parts, then press Ctrl-C here.\n";
-    if (advises)
-        console::notice(advice);
+    const bool endless = !limit && ::isatty(STDOUT_FILENO) == 1;
+    const auto advice = endless ? "Scan this with Keldo until it has all parts, then press Ctrl-C here.\n" : "";
 
     std::size_t lines_drawn = 0;
     for (std::uint64_t frame = 0; !limit || frame < *limit; ++frame) {
@@ -186,12 +186,9 @@ Outcome<void> play(const FrameSource& next_part, std::optional<std::uint64_t> li
         if (show.png_dir && frame == 0)
             console::notice(fmt::format("pictures: {}\n", (*show.png_dir / "frame-0001.png").string()));
         const auto lines = render::half_blocks(*code, !show.no_color);
-        if (limit != 1 && frame == 0)
-            advise_on_window(code->size + 8, lines.size() + 1);
-        TRY(print(drawing(lines, status_of(*code, part), lines_drawn).append(advises ? advice : "")));
-        lines_drawn = lines.size() + (advises ? 2 : 1);
-        if (limit == 1)
-            advise_on_window(code->size + 8, lines_drawn);
+        const auto below = advice_below(code->size + 8, lines.size() + 1, advice);
+        TRY(print(drawing(lines, status_of(*code, part), lines_drawn).append(below)));
+        lines_drawn = lines.size() + 1 + static_cast<std::size_t>(std::ranges::count(below, '\n'));
     }
     return {};
 }

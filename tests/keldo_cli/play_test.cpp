@@ -142,18 +142,18 @@ TEST(Play, SaysWhenTheWindowIsTooSmall)
         int terminal = -1;
         const pid_t child = ::forkpty(&terminal, nullptr, nullptr, &window);
         if (child == 0)
-            ::_exit(play(parts(1), 1, {}, fast) ? 0 : 1);
+            ::_exit(play(parts(2), 2, {}, fast) ? 0 : 1);
         std::string output;
         char buffer[4096];
         for (ssize_t count; (count = ::read(terminal, buffer, sizeof buffer)) > 0;)
             output.append(buffer, static_cast<std::size_t>(count));
         ::waitpid(child, nullptr, 0);
         ::close(terminal);
-        return output.substr(output.find("QR version"));
+        return output.substr(output.rfind("QR version"));
     };
-    EXPECT_EQ(seen_in(20, 29), "QR version 1  part 1-2\r\n");
+    EXPECT_EQ(seen_in(20, 29), "QR version 1  part 2-2\r\n");
     const auto advice =
-        "QR version 1  part 1-2\r\nThis window may not show the\r\nwhole code: make it 29\r\ncolumns wide and "
+        "QR version 1  part 2-2\r\nThis window may not show the\r\nwhole code: make it 29\r\ncolumns wide and "
         "20 lines\r\nhigh.\r\n";
     EXPECT_EQ(seen_in(19, 29), advice);
     EXPECT_EQ(seen_in(20, 28), advice);
