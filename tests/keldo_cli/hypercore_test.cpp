@@ -199,12 +199,13 @@ TEST_F(HyperCoreCommand, KeepsAnActionReadyThatCouldNotLeave)
     const auto submit = submission();
     answer_to("userToMultiSigSigners", "drop");
     const std::string unanswered = "Error: HyperCore request failed. It was a question, which submits nothing.\n";
+    const std::string unconnected = "\nCaused by:\n    no secure connection to the exchange\n";
     EXPECT_EQ(run(submit).err, unanswered);
     answer_to("userToMultiSigSigners", signers({1, 2, 3}, 2));
     answer_to("last", ""); // the members are asked for before the action is posted
-    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n");
+    EXPECT_EQ(run(submit).err, "Error: HyperCore request failed. Nothing was sent.\n" + unconnected);
     EXPECT_EQ(posts().size(), 0);
-    EXPECT_EQ(run({{"op", "reconcile"}, {"id", submit.at("id")}}).err, unanswered)
+    EXPECT_EQ(run({{"op", "reconcile"}, {"id", submit.at("id")}}).err, unanswered + unconnected)
         << "whoever asks what became of a payment mustn't read that it was never sent";
 
     const auto shown = run({{"op", "show"}, {"id", submit.at("id")}});

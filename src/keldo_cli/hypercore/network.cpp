@@ -191,12 +191,12 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
         return unanswered(exit_status.error().text);
     const auto transfer = read_transfer(base::text_of(*output), *exit_status);
     // Said in a way that is also true of a question about an action that was submitted before.
-    if (is_question && !transfer.succeeded)
-        return unanswered("HyperCore request failed. It was a question, which submits nothing.");
+    constexpr auto unanswered_question = "HyperCore request failed. It was a question, which submits nothing.";
     if (!transfer.connected)
-        return unanswered("HyperCore request failed. Nothing was sent.", true);
+        return unanswered(is_question ? unanswered_question : "HyperCore request failed. Nothing was sent.",
+                          "no secure connection to the exchange", !is_question);
     if (!transfer.succeeded)
-        return unanswered("HyperCore request failed. Submission unknown.");
+        return unanswered(is_question ? unanswered_question : "HyperCore request failed. Submission unknown.");
     if (transfer.body.size() > max_body)
         return unanswered("HyperCore HTTP response unavailable or too large");
     auto reply = json::parse(transfer.body, json::Numbers::Any, json::Repeats::Replace);
