@@ -126,7 +126,8 @@ Outcome<void> run(const Pair& pair, const Home& home)
     notice(fmt::format("Scan this with Keldo. This coordinator's fingerprint: {}\n",
                        short_fingerprint(key.fingerprint())));
     notice("Press Enter once Keldo has scanned it... ");
-    TRY(console::read_line());
+    if (!TRY(console::read_line()))
+        notice("\n"); // Ctrl-D ends no line
 
     const auto link = TRY(connect(pair.link));
     StdinPrompt prompt;
