@@ -46,7 +46,9 @@ constexpr std::string_view examples =
     R"(STEP is what the phone has just done: connect, m1, m3, request (or the pairing's confirmation), answer.
 
 Example: a phone that stays the same and remembers its desktops from one run to the next
-  test-phone --port 7000 --state phone.txt)";
+  test-phone --port 7000 --state phone.txt
+To pair with it, run this in another terminal, and paste the code that it prints into the phone's:
+  keldo-cli pair --tcp 127.0.0.1:7000 --name phone --text)";
 
 // Who the phone is and whom it knows: a line "identity SEED", then a line "paired FINGERPRINT NAME" for each desktop.
 class State
