@@ -25,7 +25,7 @@ TEST(Pairing, EndsWithThePhonePinned)
     EXPECT_THAT(desk.run({"peers"}).out, StartsWith("alice  " + fingerprint));
     const auto again = desk.pair({"--name", "alice"});
     EXPECT_EQ(again.status, 0) << again.err;
-    EXPECT_THAT(again.err, StartsWith("alice is paired already. Go on if this is the same Keldo"));
+    EXPECT_THAT(again.err, HasSubstr("\nalice is paired already. Go on if this is the same Keldo"));
     EXPECT_THAT(again.out, HasSubstr("paired: alice  "));
 
     EXPECT_THAT(desk.pair().out, HasSubstr("paired: alice  ")) << "the same phone keeps its name";

@@ -117,14 +117,14 @@ Outcome<void> run(const Pair& pair, const Home& home)
     if (pair.link.ble)
         TRY(transport::BleCentral::check(pair.link.device));
     TRY(check_pinnable(home));
-    if (pair.name)
-        check_name(book, *pair.name);
 
     keldo_wire::entropy::OsEntropy entropy;
     auto invite = TRY(PairingInvite::make(key.public_key(), pair.coordinator_name, entropy));
     TRY(show_invitation(invite, pair.show));
     notice(fmt::format("Scan this with Keldo. This coordinator's fingerprint: {}\n",
                        short_fingerprint(key.fingerprint())));
+    if (pair.name)
+        check_name(book, *pair.name);
     notice("Press Enter once Keldo has scanned it... ");
     if (!TRY(console::read_line()))
         notice("\n"); // Ctrl-D ends no line
