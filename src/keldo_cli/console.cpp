@@ -4,7 +4,6 @@
 
 #include <cerrno>
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
 #include <sys/ioctl.h>
@@ -66,17 +65,12 @@ std::expected<std::optional<std::string>, error::Io> read_line()
 {
     std::string line;
     while (!line.ends_with('\n')) {
-        char c = 0;
-        const auto count = ::read(STDIN_FILENO, &c, 1);
-        if (count < 0 && may_try_again(STDIN_FILENO, POLLIN))
-            continue;
-        if (count < 0)
-            return std::unexpected(error::Io::last());
-        if (count == 0)
+        std::uint8_t byte = 0;
+        if (TRY(read({&byte, 1})) == 0)
             break;
         if (line.size() == max_line)
             return std::unexpected(error::Io{0, fmt::format("a line of the input is longer than {} bytes", max_line)});
-        line += c;
+        line += static_cast<char>(byte);
     }
     if (line.empty())
         return std::nullopt;

@@ -7,10 +7,7 @@
 #include "keldo_cli/console.h"
 #include "keldo_cli/text.h"
 
-#include <cerrno>
 #include <span>
-
-#include <unistd.h>
 
 namespace keldo_cli::native_host
 {
@@ -27,16 +24,14 @@ constexpr json::Field request_fields[] = {
 };
 
 // Fills the buffer as far as the input reaches.
-Outcome<std::size_t> read_all(std::span<char> buffer)
+Outcome<std::size_t> read_all(std::span<std::uint8_t> buffer)
 {
     std::size_t size = 0;
     while (size < buffer.size()) {
-        const auto count = ::read(STDIN_FILENO, buffer.data() + size, buffer.size() - size);
+        const auto count = TRY(console::read(buffer.subspan(size)));
         if (count == 0)
             break;
-        if (count < 0 && errno != EINTR)
-            return std::unexpected(Failure(error::Io::last()));
-        size += count < 0 ? 0 : static_cast<std::size_t>(count);
+        size += count;
     }
     return size;
 }
@@ -55,15 +50,15 @@ const json::Record Request::record{"Request", request_fields};
 
 Outcome<std::optional<std::string>> read_frame()
 {
-    std::array<char, 4> head;
+    base::ByteArray<4> head;
     const auto got = TRY(read_all(head));
     if (got == 0)
         return std::nullopt;
-    const auto size = base::read_little_endian<std::uint32_t>(base::bytes_of({head.data(), head.size()}));
+    const auto size = base::read_little_endian<std::uint32_t>(head);
     if (got == head.size() && (size == 0 || size > browser::max_message))
         return refuse("native message size");
     std::string text(got == head.size() ? size : 1, '\0');
-    if (got < head.size() || TRY(read_all(text)) < text.size())
+    if (got < head.size() || TRY(read_all({reinterpret_cast<std::uint8_t*>(text.data()), text.size()})) < text.size())
         return refuse("unexpected end of file");
     return text;
 }
