@@ -160,10 +160,7 @@ Outcome<void> run(const ProposalCmd::Sign& sign, const Home& home)
         return std::unexpected(answered.error());
     }
     const auto reported = report(answered->proposal);
-    if (!answered->unrecorded)
-        return reported;
-    return std::unexpected(
-        Failure(*answered->unrecorded).in("Keldo signed, but the answer could not be recorded; keep what is printed"));
+    return answered->unrecorded ? unrecorded(*answered->unrecorded) : reported;
 }
 
 } // namespace keldo_cli::commands

@@ -98,4 +98,10 @@ Outcome<void> report_done(std::string_view text)
     return printed;
 }
 
+std::unexpected<Failure> unrecorded(Failure reason)
+{
+    return std::unexpected(
+        std::move(reason).in("Keldo signed, but the answer could not be recorded; keep what is printed"));
+}
+
 } // namespace keldo_cli::commands

@@ -68,4 +68,7 @@ Outcome<void> print_json(std::string_view json);
 // Says what was done, if need be where errors are: it can't be taken back.
 Outcome<void> report_done(std::string_view text);
 
+// For an answer of the phone that was printed and is stored nowhere.
+std::unexpected<Failure> unrecorded(Failure reason);
+
 } // namespace keldo_cli::commands

@@ -61,11 +61,9 @@ Outcome<void> run(const Hypercore& command, const Home& home)
     auto answers = hypercore::answer_slot();
     const auto result = TRY(hypercore::dispatch(home, TRY(read_operation(command.request)), answers));
     TRY(report_done(json_line(result.dump())));
-    const auto unrecorded = result.find("unrecorded");
-    if (unrecorded == result.end())
-        return {};
-    return std::unexpected(Failure(unrecorded->get<std::string>())
-                               .in("Keldo signed, but the answer could not be recorded; keep what is printed"));
+    if (const auto reason = result.find("unrecorded"); reason != result.end())
+        return unrecorded(Failure(reason->get<std::string>()));
+    return {};
 }
 
 } // namespace keldo_cli::commands
