@@ -76,6 +76,12 @@ std::vector<std::string> inUse(const BlueZObjects& objects, const std::string& p
     return paths;
 }
 
+// Whether others count on a phone's connection: it has bonded with the computer, or serves other programs.
+bool isShared(const Properties& device, const std::vector<std::string>& used)
+{
+    return valueOf<bool>(device, "Paired") || !used.empty();
+}
+
 Problem problemOf(sd_bus_message* reply)
 {
     const auto error = errorOf(reply);
@@ -188,8 +194,7 @@ void Phone::disconnect()
     auto used = inUse(connection_.objects, path_);
     if (subscribed_)
         std::erase(used, subscribed_->handle);
-    const bool isOurs = std::exchange(connectedHere_, false) && !valueOf<bool>(device(), "Paired") && used.empty();
-    if (isOurs)
+    if (std::exchange(connectedHere_, false) && !isShared(device(), used))
         connection_.forget(path_);
 }
 
@@ -306,7 +311,8 @@ private:
     void chooseAdapter();
     void setState(ManagerState state);
     void reportPhones();
-    bool isInSight(const std::string& path, const Properties& device);
+    void endIfIdle(const std::string& path, const Properties& device, const std::vector<std::string>& used);
+    bool isInSight(const Properties& device, const std::vector<std::string>& used) const;
     bool isTalking(const std::vector<std::string>& used) const;
     const Properties& adapter() const { return connection_->objects.find(adapter_, bluez::adapter); }
 
@@ -397,27 +403,32 @@ void BlueZCentral::reportPhones()
         if (!wanted_)
             return;
         const auto& device = connection_->objects.find(path, bluez::device);
-        if (!path.starts_with(adapter_ + '/') || !offers(device, *wanted_) || !isInSight(path, device) ||
-            !reported_.insert(path).second)
+        if (!path.starts_with(adapter_ + '/') || !offers(device, *wanted_))
+            continue;
+        const auto used = inUse(connection_->objects, path);
+        endIfIdle(path, device, used);
+        if (!isInSight(device, used) || !reported_.insert(path).second)
             continue;
         delegate_.didDiscover(
             std::make_shared<Phone>(loop_, *connection_, delegate_, path, identify(adapter(), device)));
     }
 }
 
-// Whether a phone can be taken now. One that is connected doesn't advertise: who has bonded with the computer or serves
-// other programs is shared with them, and any other is heard again once its connection has ended.
-bool BlueZCentral::isInSight(const std::string& path, const Properties& device)
+// A phone that is connected doesn't advertise. If that is for nobody, it is heard again once its connection has ended.
+void BlueZCentral::endIfIdle(const std::string& path, const Properties& device, const std::vector<std::string>& used)
 {
-    const auto used = inUse(connection_->objects, path);
-    const bool isConnected = valueOf<bool>(device, "Connected");
-    const bool isShared = valueOf<bool>(device, "Paired") || !used.empty();
-    if (!isConnected || isShared || !valueOf<bool>(device, "ServicesResolved"))
+    if (!valueOf<bool>(device, "Connected") || isShared(device, used) || !valueOf<bool>(device, "ServicesResolved"))
         idle_.erase(path);
     else if (!idle_.contains(path))
         idle_[path] = loop_.after(untilLinkIsIdle, [this, path] { connection_->forget(path); });
-    // BlueZ remembers phones that are long gone, but not their signal strength.
-    return isConnected ? isShared && !isTalking(used) : device.contains("RSSI");
+}
+
+// Whether a phone can be taken now.
+bool BlueZCentral::isInSight(const Properties& device, const std::vector<std::string>& used) const
+{
+    if (valueOf<bool>(device, "Connected"))
+        return isShared(device, used) && !isTalking(used);
+    return device.contains("RSSI"); // BlueZ remembers phones that are long gone, but not their signal strength
 }
 
 // Whether one of these characteristics belongs to the service that is looked for.
