@@ -129,7 +129,8 @@ Result<void> show(const SuiTransactionWrapper& wrapper, const Request& request, 
     auto& rows = review.rows;
     review.title = shown->payload.title;
     rows.add(shown->payload.fields);
-    show_uncovered(wrapper.transaction, shown->uncovered_commands, rows);
+    if (!shown->uncovered_commands.empty())
+        show_uncovered(wrapper.transaction, shown->uncovered_commands, rows);
 
     const auto& signed_form = std::get<Sui>(review.sign);
     const bool is_sender = address_of(request.account.public_key) == signed_form.sender;

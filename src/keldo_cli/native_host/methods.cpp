@@ -286,11 +286,11 @@ Outcome<Value> ble_sign(Host& host, const BleSign& asked)
 {
     TRY(validate_peer(asked.from.peer));
     TRY(identifier::validate_device(asked.from.device));
-    const auto prepared = *std::exchange(host.prepared, std::nullopt);
+    auto prepared = *std::exchange(host.prepared, std::nullopt);
     const auto [pairing, link] = TRY(reach(host, asked.from));
     keldo_wire::entropy::OsEntropy entropy;
     auto answer =
-        TRY(coordinator::exchange(pairing.key, pairing.phone.pin(), prepared.request.message(), *link, entropy));
+        TRY(coordinator::exchange(pairing.key, pairing.phone.pin(), prepared.request.release(), *link, entropy));
     if (now() >= prepared.expires_at)
         return refuse("signing preparation expired");
     return Value{{"signature", TRY(prepared.verify(std::move(answer)))}};
