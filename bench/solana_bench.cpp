@@ -1,8 +1,6 @@
 // Measures: quorvant_solana
 #include "quorvant_solana/converter.h"
 
-#include <iostream>
-
 #include <benchmark/benchmark.h>
 
 using namespace quorvant_solana;

@@ -1,7 +1,6 @@
 #include "keldo_cli/hypercore.h"
 
 #include "base/json_record.h"
-#include "base/text.h"
 #include "keldo_cli/bluetooth.h"
 #include "keldo_cli/browser.h"
 #include "keldo_cli/clock.h"
@@ -28,7 +27,6 @@ namespace json = base::json;
 using json::Value;
 using keldo_hypercore::Request;
 using keldo_hypercore::SignedResponse;
-using keldo_wire::qr::UrMessage;
 using keldo_wire::qr::UrType;
 
 constexpr std::size_t fragment_length = 250;

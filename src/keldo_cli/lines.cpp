@@ -1,7 +1,5 @@
 #include "keldo_cli/lines.h"
 
-#include "base/text.h"
-
 #include <algorithm>
 
 namespace keldo_cli

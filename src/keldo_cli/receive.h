@@ -7,7 +7,6 @@
 #include "keldo_wire/account_export.h"
 #include "keldo_wire/qr.h"
 
-#include <cstddef>
 #include <filesystem>
 #include <functional>
 #include <string>

@@ -1,7 +1,6 @@
 #include "keldo_cli/render.h"
 
 #include "base/hash.h"
-#include "base/text.h"
 
 #include <algorithm>
 

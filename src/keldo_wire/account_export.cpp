@@ -4,9 +4,6 @@
 #include "keldo_wire/account_export/watch_only.h"
 #include "keldo_wire/urtypes/fields.h"
 
-#include <algorithm>
-#include <array>
-
 namespace keldo_wire::account_export
 {
 namespace

@@ -1,6 +1,5 @@
 #include "quorvant_ethereum/address.h"
 
-#include "base/hex.h"
 #include "base/result.h"
 
 namespace quorvant_ethereum

@@ -4,6 +4,7 @@
 
 namespace quorvant_sui
 {
+
 std::optional<FoundCall> find_call(const SuiProgrammableMoveCall& call)
 {
     for (const auto* protocol : protocols::all) {

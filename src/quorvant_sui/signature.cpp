@@ -3,13 +3,11 @@
 #include "base/base64.h"
 #include "base/json.h"
 #include "base/secp256k1.h"
-#include "base/text.h"
 #include "base/u256.h"
 #include "keldo_keys/p256_derive.h"
 
 #include <algorithm>
 #include <bit>
-#include <numeric>
 #include <optional>
 #include <utility>
 

@@ -3,8 +3,6 @@
 #include "base/hex.h"
 #include "data/idl.h"
 
-#include <functional>
-
 namespace trenvik
 {
 

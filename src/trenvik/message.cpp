@@ -4,7 +4,6 @@
 #include "base/result.h"
 
 #include <algorithm>
-#include <utility>
 
 #include <fmt/format.h>
 

@@ -3,7 +3,6 @@
 #include "quorvant_ethereum/converter.h"
 #include "tests/phone/psbt.h"
 
-#include <algorithm>
 #include <fstream>
 #include <iostream>
 #include <iterator>

@@ -1,5 +1,4 @@
 // Feeds: keldo_cli
-#include "base/text.h"
 #include "keldo_cli/proposals/proposal.h"
 #include "keldo_cli/scan.h"
 

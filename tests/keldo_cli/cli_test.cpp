@@ -2,7 +2,6 @@
 #include "tests/keldo_cli/program.h"
 #include "tests/keldo_cli/temporary_folder.h"
 
-#include <algorithm>
 #include <csignal>
 #include <vector>
 

@@ -1,4 +1,3 @@
-#include "base/text.h"
 #include "keldo_cli/play.h"
 #include "keldo_cli/render.h"
 #include "tests/keldo_cli/screen.h"

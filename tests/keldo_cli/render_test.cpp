@@ -1,7 +1,6 @@
 #include "keldo_cli/render.h"
 #include "tests/keldo_cli/screen.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace keldo_cli;

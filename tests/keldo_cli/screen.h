@@ -3,7 +3,6 @@
 #include "base/bytes.h"
 #include "base/text.h"
 
-#include <optional>
 #include <stdexcept>
 #include <string>
 #include <string_view>

@@ -2,8 +2,6 @@
 #include "keldo_cli/connect.h"
 #include "keldo_cli/transport.h"
 
-#include <thread>
-
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -2,7 +2,6 @@
 #include "tests/keldo_mac_helper/bluez.h"
 #include "tests/socket_pair.h"
 
-#include <array>
 #include <csignal>
 #include <tuple>
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <future>
-#include <stdexcept>
 
 #include <sys/socket.h>
 

@@ -5,13 +5,11 @@
 #include <cstdlib>
 
 #include <arpa/inet.h>
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 

@@ -1,5 +1,5 @@
+#include "base/hex.h"
 #include "keldo_wire/urtypes/pair.h"
-#include "tests/support.h"
 
 #include <gtest/gtest.h>
 

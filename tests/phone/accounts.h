@@ -3,7 +3,6 @@
 #include "keldo_wire/account_export.h"
 #include "tests/phone/link.h"
 
-#include <string_view>
 #include <vector>
 
 namespace phone

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "base/descriptor.h"
-#include "base/hash.h"
 #include "keldo_wire/envelope.h"
 #include "keldo_wire/identity.h"
 #include "keldo_wire/qr.h"

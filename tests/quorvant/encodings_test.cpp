@@ -1,7 +1,7 @@
+#include "base/hex.h"
 #include "quorvant/canonical_json.h"
 #include "quorvant/encodings.h"
 #include "quorvant/metadata_signing.h"
-#include "tests/support.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>

@@ -2,7 +2,6 @@
 #include "quorvant_ethereum/transaction.h"
 #include "tests/quorvant_ethereum/vectors.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace quorvant_ethereum;

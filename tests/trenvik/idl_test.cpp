@@ -9,7 +9,6 @@
 #include <gmock/gmock.h>
 
 using namespace trenvik;
-using base::json::Value;
 using testing::ElementsAre;
 using testing::HasSubstr;
 

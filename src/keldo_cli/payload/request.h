@@ -21,7 +21,6 @@ namespace keldo_cli::payload
 
 using keldo_wire::entropy::Entropy;
 using keldo_wire::qr::UrMessage;
-using keldo_wire::qr::UrType;
 using keldo_wire::urtypes::KeyPath;
 using keldo_wire::urtypes::RequestId;
 

@@ -8,7 +8,6 @@
 #include <functional>
 #include <optional>
 #include <string>
-#include <string_view>
 
 // Decides whether the phone's answer may be accepted, and says what it holds.
 namespace keldo_cli::payload

@@ -1,6 +1,5 @@
 #include "keldo_cli/payload/signing_type.h"
 
-#include "base/text.h"
 #include "keldo_cli/payload/pczt/binding.h"
 #include "keldo_cli/payload/psbt/binding.h"
 #include "keldo_decode/cosmos.h"

@@ -3,7 +3,6 @@
 #include "keldo_mac_helper/platform/SystemBus.h"
 
 #include <functional>
-#include <memory>
 #include <string>
 #include <string_view>
 

@@ -27,7 +27,8 @@ const AccountKind* find_kind(std::string_view chain, std::string_view key_scheme
 
 const BitcoinPurpose* find_bitcoin_purpose(std::string_view path)
 {
-    const auto steps = path.substr(std::min(path.find('/'), path.size() - 1) + 1);
+    const auto slash = path.find('/');
+    const auto steps = slash == path.npos ? "" : path.substr(slash + 1);
     const auto purpose = std::ranges::find(bitcoin_purposes, steps.substr(0, steps.find('/')), &BitcoinPurpose::step);
     return purpose == std::end(bitcoin_purposes) ? nullptr : purpose;
 }

@@ -12,7 +12,6 @@ namespace
 {
 
 using base::bip32::ExtendedKey;
-using urtypes::ScriptKind;
 
 constexpr std::size_t max_body = 16'384;
 constexpr std::size_t seed_fingerprint_size = 32;

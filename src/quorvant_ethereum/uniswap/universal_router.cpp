@@ -4,7 +4,6 @@
 #include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_ethereum/abi/reader.h"
-#include "quorvant_ethereum/format.h"
 #include "quorvant_ethereum/uniswap/config.h"
 #include "quorvant_ethereum/uniswap/router_commands.h"
 

@@ -3,7 +3,6 @@
 #include "quorvant_solana/presets/described.h"
 
 #include <array>
-#include <vector>
 
 // What is shown of a document's words, piece by piece. The instruction's data always stands at the end.
 namespace quorvant_solana::presets

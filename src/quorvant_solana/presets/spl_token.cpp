@@ -6,8 +6,6 @@
 #include <algorithm>
 #include <string_view>
 
-#include <fmt/format.h>
-
 namespace quorvant_solana::presets
 {
 namespace

@@ -1,5 +1,3 @@
-#include "base/base58.h"
-#include "base/hex.h"
 #include "base/text.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/presets.h"

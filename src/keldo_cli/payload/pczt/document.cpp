@@ -1,7 +1,5 @@
 #include "keldo_cli/payload/pczt/document.h"
 
-#include "base/text.h"
-
 namespace keldo_cli::payload::pczt
 {
 namespace

@@ -6,7 +6,6 @@
 #include "quorvant_solana/tokens.h"
 
 #include <algorithm>
-#include <array>
 
 #include <fmt/format.h>
 

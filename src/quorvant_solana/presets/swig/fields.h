@@ -4,10 +4,8 @@
 #include "quorvant_solana/presets/rows.h"
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <string>
-#include <string_view>
 #include <vector>
 
 // The Swig wallet's records: members at fixed places, each with the form in which it is shown.
