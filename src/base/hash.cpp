@@ -1,6 +1,7 @@
 #include "base/hash.h"
 
 #include "base/keccak.h"
+#include "base/secret.h"
 
 #include <algorithm>
 #include <stdexcept>

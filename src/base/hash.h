@@ -1,7 +1,6 @@
 #pragma once
 
 #include "base/bytes.h"
-#include "base/secret.h"
 
 #include <initializer_list>
 

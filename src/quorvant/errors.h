@@ -6,7 +6,6 @@
 #include <expected>
 #include <string>
 #include <utility>
-#include <variant>
 
 namespace quorvant::errors
 {

@@ -5,7 +5,6 @@
 #include "quorvant/encodings.h"
 
 #include <expected>
-#include <string>
 #include <string_view>
 
 namespace quorvant_ethereum

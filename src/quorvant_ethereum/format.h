@@ -3,7 +3,6 @@
 #include "base/u256.h"
 
 #include <cstdint>
-#include <optional>
 #include <string>
 
 // Numbers and times as people read them.

@@ -2,7 +2,6 @@
 
 #include "quorvant_sui/ptb.h"
 
-#include <cstdint>
 #include <string>
 
 // What the inputs of a transaction hold, and the arguments that name them.
