@@ -22,7 +22,7 @@ void check_reply(const json::Value& reply, const json::Value& action)
 {
     const auto verdict = store::classify_exchange(reply, action);
     const bool known = verdict.status == store::Status::Submitted || verdict.status == store::Status::Rejected;
-    if (known == (verdict.outcome == "unknown") || store::order_ids(action, *verdict.results).size() > 2)
+    if (known == (verdict.outcome == "unknown") || (*store::orders_of(action, *verdict.results).ids).size() > 2)
         std::abort();
 }
 
