@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <future>
+#include <ranges>
 
 #include <sys/socket.h>
 
@@ -244,6 +245,8 @@ int BlueZ::answer(sd_bus_message* call)
 std::string BlueZ::perform(sd_bus_message* call, Device& device)
 {
     const std::string method = sd_bus_message_get_member(call);
+    if (method == "Connect" && !objects_.contains(device.path))
+        return "Method \"Connect\" doesn't exist";
     if (method == "Connect" && device.connected)
         return "br-connection-profile-unavailable";
     if (method == "Connect") {
@@ -255,6 +258,8 @@ std::string BlueZ::perform(sd_bus_message* call, Device& device)
         remove(device);
     else if (method == "RemoveDevice" && !std::exchange(device.leaving, true))
         timers_.push_back(loop_.after(untilDisconnected, [this, &device] { lose(device); }));
+    if (method == "RemoveDevice")
+        soon([this] { discover(); });
     if (method == "StartNotify" && (device.leaving || !device.connected))
         return "Not Connected";
     // The phone isn't told of a second program that subscribes.
@@ -280,8 +285,8 @@ std::string BlueZ::perform(sd_bus_message* call, Device& device)
 void BlueZ::discover()
 {
     for (const auto& device : devices_) {
-        // A phone that is connected doesn't advertise.
-        if (!device.phone.answer || device.connected || device.resting || searching_.empty())
+        // A phone advertises as soon as nobody talks with it, also while it is still connected.
+        if (!device.phone.answer || (device.connected && !device.leaving) || device.resting || searching_.empty())
             continue;
         if (objects_.contains(device.path))
             change(device.path, deviceInterface, {{"RSSI", {}}});
@@ -330,9 +335,11 @@ void BlueZ::lose(Device& device)
     hangUp(device);
     device.connected = false;
     change(device.path, deviceInterface, {{"Connected", false}, {"ServicesResolved", false}});
-    if (std::exchange(device.leaving, false))
-        remove(device);
-    soon([this] { discover(); });
+    soon([this, &device, wasTold = std::exchange(device.leaving, false)] {
+        if (wasTold)
+            remove(device);
+        discover();
+    });
     endSearch({});
 }
 
@@ -364,7 +371,20 @@ void BlueZ::forget()
 
 void BlueZ::remove(const Device& device)
 {
-    std::erase_if(objects_, [&](const auto& object) { return object.first.starts_with(device.path); });
+    std::erase_if(objects_, [&](const auto& object) {
+        const auto& [path, interfaces] = object;
+        if (!path.starts_with(device.path))
+            return false;
+        sd_bus_message* signal = nullptr;
+        check(sd_bus_message_new_signal(bus_, &signal, "/", "org.freedesktop.DBus.ObjectManager", "InterfacesRemoved"));
+        const BusMessage owned(signal);
+        check(sd_bus_message_append(signal, "o", path.c_str()));
+        std::vector<std::string> names;
+        std::ranges::copy(interfaces | std::views::keys, std::back_inserter(names));
+        append(signal, names);
+        check(sd_bus_send(bus_, signal, nullptr));
+        return true;
+    });
 }
 
 } // namespace test

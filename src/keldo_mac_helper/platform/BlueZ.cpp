@@ -324,7 +324,7 @@ private:
     ManagerState state_ = ManagerState::Unknown;
     std::optional<UUID> wanted_; // while scanning
     std::set<std::string> reported_;
-    std::map<std::string, std::unique_ptr<Source>> idle_; // phones that are connected for nobody
+    std::map<std::string, std::unique_ptr<Source>> idle_; // phones that were connected for nobody
     Phone* phone_ = nullptr;                              // the chosen one
 };
 
@@ -399,27 +399,30 @@ void BlueZCentral::stopScan()
 
 void BlueZCentral::reportPhones()
 {
-    for (const auto& [path, interfaces] : connection_->objects.all()) {
+    const auto& objects = connection_->objects;
+    std::erase_if(idle_, [&](const auto& phone) { return objects.find(phone.first, bluez::device).empty(); });
+    for (const auto& [path, interfaces] : objects.all()) {
         if (!wanted_)
             return;
-        const auto& device = connection_->objects.find(path, bluez::device);
+        const auto& device = objects.find(path, bluez::device);
         if (!path.starts_with(adapter_ + '/') || !offers(device, *wanted_))
             continue;
-        const auto used = inUse(connection_->objects, path);
+        const auto used = inUse(objects, path);
         endIfIdle(path, device, used);
-        if (!isInSight(device, used) || !reported_.insert(path).second)
+        if (idle_.contains(path) || !isInSight(device, used) || !reported_.insert(path).second)
             continue;
         delegate_.didDiscover(
             std::make_shared<Phone>(loop_, *connection_, delegate_, path, identify(adapter(), device)));
     }
 }
 
-// A phone that is connected doesn't advertise. If that is for nobody, it is heard again once its connection has ended.
+// A phone that is connected doesn't advertise. If that is for nobody, it is heard again once its connection has ended
+// and BlueZ has forgotten it; until then it can't be connected.
 void BlueZCentral::endIfIdle(const std::string& path, const Properties& device, const std::vector<std::string>& used)
 {
-    if (!valueOf<bool>(device, "Connected") || isShared(device, used) || !valueOf<bool>(device, "ServicesResolved"))
+    if (isShared(device, used))
         idle_.erase(path);
-    else if (!idle_.contains(path))
+    else if (valueOf<bool>(device, "Connected") && valueOf<bool>(device, "ServicesResolved") && !idle_.contains(path))
         idle_[path] = loop_.after(untilLinkIsIdle, [this, path] { connection_->forget(path); });
 }
 
