@@ -85,7 +85,7 @@ void RunningMode::startCamera()
         if (!io_->hasReader())
             finish({}, 0);
     };
-    io_->onError = [this, checkReader, onError = io_->onError](const HelperError& error) {
+    io_->onError = [checkReader, onError = io_->onError](const HelperError& error) {
         checkReader();
         onError(error);
     };
