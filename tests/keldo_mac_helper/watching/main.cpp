@@ -123,7 +123,7 @@ int describe(v4l2_pix_format& format)
 
 int answer(unsigned long request, void* argument)
 {
-    auto& buffer = *static_cast<v4l2_buffer*>(argument);
+    auto* const buffer = static_cast<v4l2_buffer*>(argument);
     switch (request) {
     case VIDIOC_QUERYCAP:
         static_cast<v4l2_capability*>(argument)->device_caps =
@@ -141,14 +141,14 @@ int answer(unsigned long request, void* argument)
         static_cast<v4l2_requestbuffers*>(argument)->count = std::size(device.buffers);
         return device.shown() == "busy" ? fail(EBUSY) : 0;
     case VIDIOC_QUERYBUF:
-        buffer.length = side * side * 3 / 2;
-        buffer.m.offset = buffer.index;
+        buffer->length = side * side * 3 / 2;
+        buffer->m.offset = buffer->index;
         return 0;
     case VIDIOC_QBUF:
-        device.queued.push(buffer.index);
+        device.queued.push(buffer->index);
         return 0;
     case VIDIOC_DQBUF:
-        return nextPicture(buffer.index);
+        return nextPicture(buffer->index);
     case VIDIOC_STREAMON:
     case VIDIOC_STREAMOFF:
         return 0;
