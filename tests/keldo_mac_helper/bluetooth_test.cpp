@@ -91,6 +91,7 @@ TEST_F(Bluetooth, RelaysBothWaysAndEndsWhenAllIsDelivered)
 {
     auto known = phone.description();
     known.knownBefore = true;
+    known.misses = 2;
     test::BlueZ bluez(bus, {known});
     const auto helper = start();
     const auto request = message(20'000) + message(1);

@@ -249,6 +249,8 @@ std::string BlueZ::perform(sd_bus_message* call, Device& device)
         return "Method \"Connect\" doesn't exist";
     if (method == "Connect" && device.connected)
         return "br-connection-profile-unavailable";
+    if (method == "Connect" && device.phone.misses-- > 0)
+        return "le-connection-abort-by-local";
     if (method == "Connect") {
         device.connected = true;
         change(device.path, deviceInterface, {{"Connected", true}});

@@ -47,6 +47,7 @@ public:
         bool knownBefore = false;
         bool bonded = false;
         bool cutsAnywhere = true; // notifications of one byte, then two, and so on
+        int misses = 0;           // connections that fail before the first one
         std::size_t mtu = 517;
     };
 

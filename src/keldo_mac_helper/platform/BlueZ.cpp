@@ -18,6 +18,10 @@ constexpr std::size_t writeHeader = 3;
 
 constexpr Seconds untilLossIsKnown{0.5};
 
+// Radios miss each other now and then. BlueZ leaves it to its callers to try again.
+constexpr int connectionAttempts = 3;
+constexpr std::string_view missedEachOther = "le-connection-abort-by-local";
+
 // BlueZ takes as long to let go of a phone. A program that has just connected one begins to use it sooner.
 constexpr Seconds untilLinkIsIdle{2.0};
 
@@ -149,6 +153,7 @@ private:
     std::vector<Service> services_;
     std::unique_ptr<Source> soon_; // an answer that is known already
     std::optional<Characteristic> subscribed_;
+    int attempts_ = 0;
     bool connectedHere_ = false; // not by another program
     bool linked_ = false;
     bool discovering_ = false;
@@ -162,7 +167,9 @@ void Phone::connect()
     connectedHere_ = !valueOf<bool>(device(), "Connected");
     connection_.call(path_, bluez::device, "Connect", [this](sd_bus_message* reply) {
         if (const auto error = errorOf(reply)) {
-            connectedHere_ = false;
+            const bool isWanted = std::exchange(connectedHere_, false); // not given up meanwhile
+            if (isWanted && error->text == missedEachOther && ++attempts_ < connectionAttempts)
+                return connect();
             return delegate_.didFailToConnect(error->text);
         }
         connected();
