@@ -46,7 +46,7 @@ struct Instruction {
     std::array<Argument, 5> arguments = {};
     std::array<Role, 7> roles = {};
     std::string_view others = {}; // what the accounts behind these are; without it, whether they sign tells
-    bool empties_account = false; // pays out all SOL that the first account holds
+    std::uint8_t paid_out_to = 0; // the position of who gets all SOL that the first account holds; or 0
 };
 
 // A table, and how many bytes the number in front of each instruction has.

@@ -21,8 +21,7 @@ namespace
 quorvant::AnnotatedPayloadField create_payout_field(const Instruction& instruction, const layout::Instruction& row)
 {
     using enum quorvant::Completeness;
-    const auto* destination = std::ranges::find(row.roles, "Destination", &layout::Role::name);
-    const bool comes_back = instruction.account(destination->position) == instruction.sender;
+    const bool comes_back = instruction.account(row.paid_out_to) == instruction.sender;
     return marked(comes_back ? Complete : Partial,
                   quorvant::field_builders::create_text_field("Pays Out", "all SOL that the account holds"));
 }
@@ -61,7 +60,7 @@ std::string title_of(const layout::Instruction& row, std::span<const std::string
 
 void append_accounts(Rows& rows, const Instruction& instruction, const layout::Instruction& row)
 {
-    if (row.empties_account)
+    if (row.paid_out_to != 0)
         rows.push_back(create_payout_field(instruction, row));
     std::size_t next = 0;
     for (const auto& role : row.roles) {

@@ -37,7 +37,7 @@ constexpr layout::Instruction instructions[] = {
      {{{"Account", 0}, {"Current Authority", 1}}}},
     {7, "Mint To", "Mint To: {0}", {amount}, {{{"mint", 0}, {"account", 1}, {"mintAuthority", 2}}}},
     {8, "Burn", {}, {amount}, {{{"Account", 0}, {"Token Mint", 1}, {"Owner", 2}}}},
-    {9, "Close Account", {}, {}, {{{"Account", 0}, {"Destination", 1}, {"Owner", 2}}}, {}, true},
+    {9, "Close Account", {}, {}, {{{"Account", 0}, {"Destination", 1}, {"Owner", 2}}}, {}, 1},
     {10, "Freeze Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Freeze Authority", 2}}}},
     {11, "Thaw Account", {}, {}, {{{"Account", 0}, {"Token Mint", 1}, {"Freeze Authority", 2}}}},
     {12,

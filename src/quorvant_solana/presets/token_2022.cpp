@@ -56,7 +56,7 @@ constexpr Form forms[] = {
      "Mint To",
      "Mint To"},
     {{8, "burn", "Burn: {0}", {amount}, {{{"Token Account", 0}, mint, {"Authority", 2}}}}, "Burn", "Burn"},
-    {{9, "closeAccount", "Close Account", {}, {{{"Token Account", 0}, {"Destination", 1}, {"Owner", 2}}}, {}, true},
+    {{9, "closeAccount", "Close Account", {}, {{{"Token Account", 0}, {"Destination", 1}, {"Owner", 2}}}, {}, 1},
      "Close Account",
      "Close Account"},
     {{10, "freezeAccount", "Freeze Account", {}, {{{"Token Account", 0}, mint, {"Freeze Authority", 2}}}},
