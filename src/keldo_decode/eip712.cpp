@@ -220,7 +220,7 @@ Result<void> show(const Typed& typed, const Request& request, Review& review)
 
 constexpr Entry<Typed> typed_data{
     .chain = ChainKind::Ethereum,
-    .accounts = {"ethereum", "secp256k1"},
+    .accounts = ethereum::accounts,
     .read = read,
     .sign = sign,
     .show = show,

@@ -15,18 +15,10 @@ using namespace review;
 using quorvant_ethereum::EthereumTransactionWrapper;
 using quorvant_ethereum::TransactionType;
 
-constexpr std::string_view other_label = "signing request chain id or data type does not match the transaction";
-
-// A type that the chain knows, but nobody here reads.
-bool has_other_type(base::ByteView transaction)
-{
-    const auto type = transaction.empty() ? 0 : transaction.front();
-    return type == 1 || type == 3 || type == 4;
-}
-
 Result<EthereumTransactionWrapper> read(const Request& request)
 {
-    if (has_other_type(request.payload))
+    const auto type = request.payload.empty() ? 0 : request.payload.front();
+    if (type == 1 || type == 3 || type == 4) // known, but not read here
         return unsupported("transaction type");
     auto wrapper = EthereumTransactionWrapper::from_bytes(request.payload);
     if (!wrapper)
@@ -86,7 +78,7 @@ Result<void> show(const EthereumTransactionWrapper& wrapper, const Request&, Rev
 
 constexpr Entry<EthereumTransactionWrapper> transaction{
     .chain = ChainKind::Ethereum,
-    .accounts = {"ethereum", "secp256k1"},
+    .accounts = accounts,
     .read = read,
     .write = write,
     .not_canonical = "transaction is not a canonical unsigned encoding",
@@ -98,11 +90,6 @@ constexpr Entry<EthereumTransactionWrapper> transaction{
 
 Result<base::Digest> transaction_digest(const review::Request& request)
 {
-    if (has_other_type(request.payload)) {
-        if (!request.is_typed || quorvant_ethereum::chain_id_of(request.payload) != request.chain_id)
-            return malformed(std::string(other_label));
-        return base::keccak256(request.payload);
-    }
     return std::get<EthereumHash>(TRY(examine(transaction, request)).sign).hash;
 }
 

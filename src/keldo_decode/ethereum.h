@@ -6,13 +6,19 @@
 
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
-// What the phone signs for requests of Ethereum, for who has an answer to check and nothing to show. What is
-// refused is refused as its review would be.
+// What the phone signs for requests of Ethereum, without their review.
 namespace keldo_decode::ethereum
 {
 
-// Takes transactions of every type that the chain knows.
+// The accounts that may sign here.
+inline constexpr review::Accounts accounts{"ethereum", "secp256k1"};
+
+// What is said of a transaction that isn't what its request calls it.
+inline constexpr std::string_view other_label = "signing request chain id or data type does not match the transaction";
+
+// Refuses a transaction that has no review, in the same words.
 Result<base::Digest> transaction_digest(const review::Request& request);
 
 struct TypedData {

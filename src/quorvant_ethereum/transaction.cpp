@@ -294,14 +294,29 @@ constexpr std::string_view phrases[] = {
 
 } // namespace
 
-std::optional<std::uint64_t> chain_id_of(base::ByteView typed_transaction)
+std::optional<Outline> outline_of(base::ByteView transaction)
 {
-    base::Cursor input(typed_transaction);
-    input.take(1);
+    constexpr std::uint8_t last_known = 4, authorization = 5, first_beyond_types = 0x80;
+    Outline outline;
+    base::Cursor input(transaction);
+    const bool is_legacy = transaction.empty() || transaction.front() >= first_beyond_types;
+    if (!is_legacy)
+        outline.type = input.take(1)->front();
     const auto list = rlp::take_list(input);
-    base::Cursor members(list ? list->content : base::ByteView());
+    if (!list || !input.done() || (outline.type == 0 && !is_legacy) || outline.type == authorization)
+        return std::nullopt;
+    if (outline.type > last_known)
+        return outline;
+
+    // The known types begin with their chain. Behind the members of the legacy form it may follow, with two zeros.
+    base::Cursor members(list->content);
+    for (std::size_t i = 0; is_legacy && i < std::size(legacy_members); ++i)
+        (void)rlp::take(members);
     const auto chain_id = take_u64(members);
-    return chain_id ? std::optional(*chain_id) : std::nullopt;
+    constexpr std::uint8_t two_zeros[] = {0x80, 0x80};
+    if (chain_id && (!is_legacy || base::equal(members.rest(), two_zeros)))
+        outline.chain_id = *chain_id;
+    return outline;
 }
 
 std::string EthereumParserError::message() const

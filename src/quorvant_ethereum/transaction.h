@@ -34,9 +34,15 @@ struct EthereumTransaction {
     bool operator==(const EthereumTransaction&) const = default;
 };
 
-// The chain that an unsigned transaction with a type in front is for: every type begins with it, also those that aren't
-// read.
-std::optional<std::uint64_t> chain_id_of(base::ByteView typed_transaction);
+// What can be told of an unsigned transaction of any type, also of those that only other chains have.
+struct Outline {
+    std::uint8_t type = 0;                      // 0 for the legacy form, which has no type in front
+    std::optional<std::uint64_t> chain_id = {}; // that it names, if it is known where
+};
+
+// Nothing if the bytes are no transaction. What gives an account to a contract's code (EIP-7702) looks like one, and
+// isn't.
+std::optional<Outline> outline_of(base::ByteView transaction);
 
 struct EthereumParserError {
     enum class Kind : std::uint8_t {

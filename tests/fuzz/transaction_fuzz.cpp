@@ -18,9 +18,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const auto try_with = [&](const auto& check_answer) {
         if (!check_answer)
             return;
-        (void)(*check_answer)(answer);
-        if ((*check_answer)(*request))
-            std::abort(); // nothing is signed
+        for (const auto road : {Road::Session, Road::Codes}) {
+            (void)(*check_answer)(answer, road);
+            if ((*check_answer)(*request, road))
+                std::abort(); // nothing is signed
+        }
     };
     try_with(psbt::read_request(base::copy(*request)));
     try_with(pczt::read_request(*request));

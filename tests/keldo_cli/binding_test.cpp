@@ -55,17 +55,21 @@ struct Exchange {
     UrMessage request, answer;
 };
 
+Exchange read_exchange(const nlohmann::json& row)
+{
+    const auto message = [&](const char* type, const char* body) {
+        return UrMessage{UrType::from_str(row[type].get<std::string>()).value(),
+                         test::unhex(row[body].get<std::string>())};
+    };
+    return {row["name"], message("type", "request"), message("answerType", "answer")};
+}
+
 // Answers that other wallets made for the accounts of the test phone.
 std::vector<Exchange> exchanges()
 {
     std::vector<Exchange> out;
-    for (const auto& row : nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json"))) {
-        const auto message = [&](const char* type, const char* body) {
-            return UrMessage{UrType::from_str(row[type].get<std::string>()).value(),
-                             test::unhex(row[body].get<std::string>())};
-        };
-        out.push_back({row["name"], message("type", "request"), message("answerType", "answer")});
-    }
+    for (const auto& row : nlohmann::json::parse(test::data("../../keldo_wire/data/phone.json")))
+        out.push_back(read_exchange(row));
     return out;
 }
 
@@ -278,8 +282,7 @@ TEST(Binding, RefusesARequestThatIsntWhatItIsCalled)
         {"typed data of another chain", changed<EthSignRequest>(typed, [](auto& record) { record.chain_id = 10; }),
          "typed data domain chainId does not match selected network"},
         {"the hash of typed data as a transaction",
-         changed<EthSignRequest>(payment, [&](auto& record) { record.sign_data = hash_of_a_permit; }),
-         "malformed payload: Decode error: Failed to decode transaction: Unexpected type flag. Got 25."},
+         changed<EthSignRequest>(payment, [&](auto& record) { record.sign_data = hash_of_a_permit; }), other_label},
         {"a message as a NEAR transaction",
          changed<NearSignRequest>(near, [&](auto& record) { record.sign_data = message.signed_bytes(); }),
          "invalid NEAR transaction: invalid transaction version tag: 157"},
@@ -298,6 +301,19 @@ TEST(Binding, RefusesARequestThatIsntWhatItIsCalled)
         EXPECT_EQ(refusal(check_request(validate_request(request).value())), "payload: " + text) << name;
 
     EXPECT_EQ(refusal(check_request(validate_request(cosmos_json("")).value())), "") << "a message for no chain";
+}
+
+// Refuses what is false, carries what is merely unknown.
+TEST(Binding, JudgesRequestsOfTheChainsOwnLibraries)
+{
+    for (const auto& row : nlohmann::json::parse(test::data("asked.json"))) {
+        const auto [name, message, answer] = read_exchange(row);
+        SCOPED_TRACE(name);
+        const auto request = validate_request(message).value();
+        EXPECT_EQ(check_request(request).has_value(), row["leaves"].get<bool>());
+        EXPECT_EQ(check_response(request, answer).has_value(), row["leaves"].get<bool>());
+        EXPECT_EQ(check_qr_response(request, answer).has_value(), row["byCodes"].get<bool>());
+    }
 }
 
 TEST(Binding, TakesCodesOnlyWhereTheRequestAloneTellsWhoseAnswerIsRight)
@@ -328,9 +344,14 @@ void expect_judgements(std::string_view file, UrMessage (*message)(base::Bytes d
 {
     for (const auto& row : nlohmann::json::parse(test::data(file))) {
         const auto document = [&](const char* name) { return message(test::unhex(row[name].get<std::string>())); };
-        const auto expected = row["refusal"].get<std::string>();
-        EXPECT_EQ(by_session(document("request"), document("answer")), expected.empty() ? "" : "protocol: " + expected)
-            << row["name"];
+        SCOPED_TRACE(row["name"]);
+        const auto request = validate_request(document("request")).value();
+        const auto expected = row.value("refusal", "");
+        const auto checked = check_response(request, document("answer"));
+        EXPECT_EQ(refusal(checked), expected.empty() ? "" : "protocol: " + expected);
+        if (checked) {
+            EXPECT_EQ(describe(*checked).text.contains("could be verified"), row.value("unverified", false));
+        }
     }
 }
 
@@ -343,9 +364,12 @@ TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
 
 TEST(Binding, ComparesAReturnedPcztAndVerifiesWhatWasAdded)
 {
-    expect_judgements("pczt.json", [](base::Bytes document) {
-        return UrMessage{UrType::ZcashPczt, keldo_wire::urtypes::ZcashPczt{std::move(document)}.to_cbor()};
-    });
+    // Of the second file, the chain's own library (pczt 0.9.3) made requests and answers. Wallets leave out what
+    // signers work out ("compact"), and signers what they are done with ("stripped").
+    for (const auto* const file : {"pczt.json", "pczt_library.json"})
+        expect_judgements(file, [](base::Bytes document) {
+            return UrMessage{UrType::ZcashPczt, keldo_wire::urtypes::ZcashPczt{std::move(document)}.to_cbor()};
+        });
 }
 
 TEST(Binding, HashesAZcashTransactionAsOthersDo)
@@ -353,7 +377,7 @@ TEST(Binding, HashesAZcashTransactionAsOthersDo)
     for (const auto& row : nlohmann::json::parse(test::data("zcash_synthetic.json"))) {
         const auto bytes = test::unhex(row["pczt"].get<std::string>());
         const auto document = pczt::Document::read(bytes).value();
-        EXPECT_EQ(base::hex(pczt::Digests::of(document).value().signed_by(0)), row["digest"].get<std::string>());
+        EXPECT_EQ(base::hex(pczt::Digests(document).signed_by(0)), row["digest"].get<std::string>());
         EXPECT_EQ(document.write(), bytes);
     }
 }

@@ -1,5 +1,6 @@
 #include "base/descriptor.h"
 #include "base/hex.h"
+#include "keldo_cli/payload/compact_size.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/qr.h"
 #include "keldo_wire/urtypes/zcash.h"
@@ -193,11 +194,22 @@ std::vector<std::string> parts(const std::string& output)
     return found;
 }
 
+// Spends nothing and pays nobody, with a note of so many bytes.
+std::string psbt_with_note(std::size_t size)
+{
+    auto psbt = base::copy(base::bytes_of("psbt\xff"));
+    for (const auto& field :
+         {std::string(1, '\0'), std::string(10, '\0'), std::string("\xfcnote"), std::string(size, 'x')})
+        keldo_cli::payload::compact_size::put_sized(psbt, base::bytes_of(field));
+    psbt.push_back(0);
+    return std::string(base::text_of(psbt));
+}
+
 TEST(Qr, SendsAPayloadInParts)
 {
     const test::TemporaryFolder folder;
     const auto send = [&](std::size_t size, std::vector<std::string> options) {
-        test::fill(folder / "payload", pczt + std::string(size - pczt.size(), 'x'));
+        test::fill(folder / "payload", psbt_with_note(size));
         options.insert(options.begin(), {"qr", "send", (folder / "payload").string(), "--text", "--fps", "30"});
         return test::run("keldo-cli", options);
     };
@@ -205,13 +217,18 @@ TEST(Qr, SendsAPayloadInParts)
     EXPECT_EQ(parts(send(500, {"--cycles", "0"}).out).size(), 3);
 
     const auto twice = send(500, {"--cycles", "2"});
-    EXPECT_EQ(twice.err, "zcash-pczt: 505 bytes, 3 fragment(s)\n");
+    EXPECT_EQ(twice.err, "crypto-psbt: 531 bytes, 3 fragment(s)\n");
     const auto shown = parts(twice.out);
     ASSERT_EQ(shown.size(), 6);
     keldo_wire::qr::UrDecoder decoder;
     for (const auto& part : shown)
         EXPECT_TRUE(decoder.receive(part));
-    EXPECT_EQ(decoder.into_message()->type, UrType::ZcashPczt);
+    EXPECT_EQ(decoder.into_message()->type, UrType::CryptoPsbt);
+
+    test::fill(folder / "damaged", psbt_with_note(50).substr(0, 60));
+    const auto damaged = test::run("keldo-cli", {"qr", "send", (folder / "damaged").string(), "--text"});
+    EXPECT_EQ(damaged.out, "");
+    EXPECT_THAT(damaged.err, HasSubstr("invalid PSBT: it ends early"));
 }
 
 TEST(Qr, ShowsAnAnswerThatCannotBeSaved)

@@ -37,9 +37,9 @@ Outcome<SignedPczt> sign_pczt(base::ByteView pczt)
     auto document = Document::read(pczt);
     if (!document)
         return trouble("this phone can't read the PCZT: " + document.error());
-    const auto digests = Digests::of(*document);
-    if (!digests)
-        return trouble(std::string(digests.error()));
+    const Digests digests(*document);
+    if (!digests.is_complete())
+        return trouble("this phone can't complete the transaction of a PCZT");
     std::size_t signatures = 0;
     for (std::size_t i = 0; i < document->transparent.inputs.size(); ++i) {
         auto& input = document->transparent.inputs[i];
@@ -48,7 +48,7 @@ Outcome<SignedPczt> sign_pczt(base::ByteView pczt)
             if (!is_own(key, named) || input.partial_signatures.find(named) != nullptr)
                 continue;
             input.partial_signatures.entries.emplace_back(
-                named, wallet::sign_ecdsa(key, digests->signed_by(i), input.sighash_type));
+                named, wallet::sign_ecdsa(key, digests.signed_by(i), input.sighash_type));
             ++signatures;
         }
         std::ranges::sort(input.partial_signatures.entries);

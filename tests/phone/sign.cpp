@@ -12,6 +12,7 @@
 #include "keldo_wire/urtypes/sui.h"
 #include "keldo_wire/urtypes/tron.h"
 #include "keldo_wire/urtypes/zcash.h"
+#include "quorvant_ethereum/transaction.h"
 #include "tests/phone/pczt.h"
 #include "tests/phone/psbt.h"
 #include "tests/phone/typed_data.h"
@@ -68,7 +69,10 @@ Outcome<Signable> ethereum_digest(const urtypes::EthSignRequest& request)
     case EthDataType::TypedData:
         return Signable{TRY(typed_data_digest(base::text_of(request.sign_data))), 27};
     case EthDataType::LegacyTransaction: {
-        const auto chain_id = request.chain_id.value_or(1);
+        const auto outline = quorvant_ethereum::outline_of(request.sign_data);
+        if (!outline || !outline->chain_id)
+            return Signable{base::keccak256(request.sign_data), 27};
+        const auto chain_id = *outline->chain_id;
         if (chain_id > 109)
             return trouble(fmt::format("a legacy signature for chain {} doesn't fit its one byte", chain_id));
         return Signable{base::keccak256(request.sign_data), 2 * chain_id + 35};

@@ -132,8 +132,7 @@ Outcome<void> run(const Sign& sign, const Home& home)
 Outcome<void> run(const QrCmd::Send& send, const Home&)
 {
     auto request = TRY(build_request(send.request));
-    if (request.type().signer) // nothing here compares whole documents, so those that can't be compared may go
-        TRY(payload::check_request(request));
+    TRY(payload::check_request(request));
     const auto [type, body] = request.release();
     const auto usual = keldo_wire::qr::fragment_length_for(body.size(), usual_fragment);
     auto encoder = TRY(UrEncoder::make(type, body, send.fragment_len.value_or(usual)));

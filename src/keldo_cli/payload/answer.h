@@ -5,7 +5,11 @@
 #include "keldo_wire/qr.h"
 #include "keldo_wire/urtypes/fields.h"
 
+#include <cstdint>
+#include <expected>
+#include <functional>
 #include <optional>
+#include <string>
 #include <variant>
 #include <vector>
 
@@ -13,12 +17,18 @@
 namespace keldo_cli::payload
 {
 
+// How an answer came: in the session that its request opened, which vouches for the phone, or as codes that anybody may
+// have shown.
+enum class Road : std::uint8_t { Session, Codes };
+
 // A whole transaction that came back with its signatures.
-struct Psbt {
+struct SignedDocument {
     base::Bytes bytes;
+    bool is_verified = true; // but for signatures that nothing here can verify
 };
-struct Pczt {
-    base::Bytes bytes;
+struct Psbt : SignedDocument {
+};
+struct Pczt : SignedDocument {
 };
 
 struct Signatures {
@@ -29,6 +39,10 @@ struct Signatures {
 
 using HyperCore = keldo_hypercore::SignedResponse;
 using Response = std::variant<Psbt, Pczt, Signatures, HyperCore>;
+
+// Compares a document that came back with the one that was sent. Tells whether its new signatures were verified, which
+// takes the whole transaction, or why it is refused.
+using CheckDocument = std::function<std::expected<bool, std::string>(base::ByteView answer, Road road)>;
 
 // An answer as it came, with what has been read of it.
 struct Answer {

@@ -4,6 +4,7 @@
 #include "keldo_decode/cosmos.h"
 #include "keldo_decode/ethereum.h"
 #include "keldo_keys/signature.h"
+#include "quorvant_ethereum/transaction.h"
 #include "quorvant_intents/message.h"
 #include "quorvant_near/primitives.h"
 #include "trenvik/message.h"
@@ -20,65 +21,120 @@ namespace urtypes = keldo_wire::urtypes;
 using base::ByteView;
 using urtypes::EthDataType;
 
-// Where phones may begin to count in the last byte of a signature.
-std::vector<std::uint8_t> recovery_bases(EthDataType type, std::uint64_t chain_id)
+// Where phones may begin to count in the last byte of a legacy transaction's signature. They know the chain from the
+// transaction, which may leave it out, or from the request.
+std::vector<std::uint8_t> legacy_recovery_bases(std::optional<std::uint64_t> own_chain, std::uint64_t chain_id)
 {
-    switch (type) {
-    case EthDataType::LegacyTransaction:
-        if (chain_id <= keldo_keys::last_legacy_chain)
-            return {keldo_keys::legacy_recovery_base(chain_id)};
-        return {keldo_keys::legacy_recovery_base(chain_id), 0, 27};
-    case EthDataType::TypedData:
-        return {27};
-    case EthDataType::TypedTransaction:
-        return {0};
-    default:
-        return {0, 27};
-    }
+    if (own_chain && chain_id <= keldo_keys::last_legacy_chain)
+        return {keldo_keys::legacy_recovery_base(chain_id)};
+    return {keldo_keys::legacy_recovery_base(chain_id), 0, 27};
 }
 
-// The hash that the phone signs for an Ethereum request.
-keldo_decode::Result<base::Digest> eth_digest(const urtypes::EthSignRequest& request, std::uint64_t chain_id,
-                                              Asked& out)
+void read_typed_data(const urtypes::EthSignRequest& request, Asked& out)
 {
-    switch (request.data_type) {
-    case EthDataType::Reserved: // what the phone makes of it is its own matter, and any digest yields some key
-        return base::Digest{};
-    case EthDataType::TypedData: {
-        const auto typed = TRY(keldo_decode::ethereum::read_typed_data(request.sign_data));
-        out.chain_id = typed.chain_id;
-        return typed.digest;
+    out.recovery_bases = {27};
+    const auto typed = keldo_decode::ethereum::read_typed_data(request.sign_data);
+    if (!typed) {
+        out.refusal = typed.error().message();
+        return;
     }
-    default:
-        return keldo_decode::ethereum::transaction_digest(
-            {.payload = request.sign_data,
-             .chain_id = chain_id,
-             .is_typed = request.data_type == EthDataType::TypedTransaction});
+    out.messages.front().bytes = base::copy(typed->digest);
+    out.chain_id = typed->chain_id;
+    if (request.chain_id && typed->chain_id && typed->chain_id != request.chain_id)
+        out.refusal = "typed data domain chainId does not match selected network";
+}
+
+// Phones sign the hash of transactions of any type, also of those that nobody here reads.
+void read_transaction(const urtypes::EthSignRequest& request, Asked& out)
+{
+    const bool is_typed = request.data_type == EthDataType::TypedTransaction;
+    const auto outline = quorvant_ethereum::outline_of(request.sign_data);
+    const auto own_chain = outline ? outline->chain_id : std::nullopt;
+    if (!outline || (outline->type != 0) != is_typed ||
+        (own_chain && request.chain_id && own_chain != request.chain_id))
+        out.refusal = "malformed payload: " + std::string(keldo_decode::ethereum::other_label);
+    out.messages.front().bytes = base::copy(base::keccak256(request.sign_data));
+    out.recovery_bases = is_typed ? std::vector<std::uint8_t>{0}
+                                  : legacy_recovery_bases(own_chain, own_chain.value_or(request.chain_id.value_or(1)));
+}
+
+// Only a request that has a review, for an account that is named, can have its answer as codes.
+std::string refusal_of_codes(const urtypes::EthSignRequest& request)
+{
+    namespace ethereum = keldo_decode::ethereum;
+    const auto chain_id = request.chain_id.value_or(1);
+    if (!request.address)
+        return "Ethereum QR signing requires an original signer address";
+    if (request.data_type == EthDataType::Reserved)
+        return "personal message QR signing is unavailable";
+    if (request.data_type == EthDataType::LegacyTransaction && chain_id > keldo_keys::last_legacy_chain)
+        return "number too large to fit in target type"; // of the signature's last number
+
+    const auto path = request.derivation_path.to_string();
+    const keldo_decode::review::Request reviewed{.payload = request.sign_data,
+                                                 .account = {.path = path},
+                                                 .chain_id = chain_id,
+                                                 .is_typed = request.data_type == EthDataType::TypedTransaction};
+    if (const auto key = find_key(ethereum::accounts, reviewed); !key)
+        return key.error().message();
+    if (request.data_type == EthDataType::TypedData)
+        return {};
+    const auto digest = ethereum::transaction_digest(reviewed);
+    return digest ? "" : digest.error().message();
+}
+
+// Solana's transactions of newer versions than are read here begin with a byte with which no text does, and are longer
+// than what sites have signed to prove who somebody is.
+bool is_newer_solana_transaction(ByteView message)
+{
+    constexpr std::size_t least = 74;
+    return message.size() >= least && message.front() > 0x80 && message.front() < 0xc0;
+}
+
+// A NEAR transaction begins with the length of its signer's name, or with its version in front of that.
+bool is_newer_near_transaction(ByteView transaction)
+{
+    base::Cursor input(transaction);
+    const auto version = input.take_little_endian<std::uint8_t>();
+    const auto length = input.take_little_endian<std::uint32_t>();
+    return version && *version > 1 && length && *length >= 2 && *length <= 64;
+}
+
+// What one NEAR signature is over, and by whom: the key stands in front of what a transaction does, and behind what
+// somebody else is to send.
+std::expected<std::optional<base::Bytes>, std::string> near_signer(ByteView message)
+{
+    namespace near = quorvant_near::primitives;
+    constexpr std::uint32_t delegate_action = (std::uint32_t{1} << 30) + 366;
+    near::Reader reader(message, near::borsh);
+    if (message.size() > 4 && base::read_little_endian<std::uint32_t>(message) == delegate_action) {
+        (void)reader.read<std::uint32_t>();
+        auto action = reader.read<near::DelegateAction>();
+        return action ? std::optional(std::move(action->public_key.bytes)) : std::nullopt;
     }
+    if (is_newer_near_transaction(message))
+        return std::nullopt;
+    return TRY(reader.read<near::Header>()).public_key.bytes;
 }
 
 } // namespace
 
 Asked asked(urtypes::EthSignRequest&& request)
 {
-    const auto chain_id = request.chain_id.value_or(1);
-    Asked out{.request_id = request.request_id, .recovery_bases = recovery_bases(request.data_type, chain_id)};
+    Asked out{.request_id = request.request_id};
     auto& message = out.messages.emplace_back();
-    if (const auto digest = eth_digest(request, chain_id, out))
-        message.bytes = base::copy(*digest);
-    else
-        out.refusal = digest.error().message();
-    if (request.chain_id && out.chain_id && out.chain_id != request.chain_id)
-        out.refusal = "typed data domain chainId does not match selected network";
     if (request.address && request.data_type != EthDataType::Reserved)
         message.signers.push_back(base::copy(*request.address));
-
-    if (!request.address)
-        out.unbound = "Ethereum QR signing requires an original signer address";
-    else if (request.data_type == EthDataType::Reserved)
-        out.unbound = "personal message QR signing is unavailable";
-    else if (request.data_type == EthDataType::LegacyTransaction && chain_id > keldo_keys::last_legacy_chain)
-        out.unbound = "number too large to fit in target type"; // of the signature's last number
+    if (request.data_type == EthDataType::TypedData) {
+        read_typed_data(request, out);
+    } else if (request.data_type == EthDataType::Reserved) {
+        // What the phone makes of it is its own matter, and any digest yields some key.
+        message.bytes = base::copy(base::Digest{});
+        out.recovery_bases = {0, 27};
+    } else {
+        read_transaction(request, out);
+    }
+    out.unbound = refusal_of_codes(request);
     return out;
 }
 
@@ -86,19 +142,20 @@ Asked asked(urtypes::SolSignRequest&& request)
 {
     Asked out{.request_id = request.request_id};
     const auto transaction = trenvik::read_message(request.sign_data);
-    const bool is_transaction = transaction && !trenvik::sanitize(*transaction);
-    auto& message = out.messages.emplace_back(std::move(request.sign_data));
+    const bool is_read = transaction && !trenvik::sanitize(*transaction);
+    const bool is_transaction = is_read || is_newer_solana_transaction(request.sign_data);
     const bool is_message = request.sign_type == urtypes::SolSignType::Message;
     if (is_message && is_transaction)
         out.refusal = "the Solana message to sign is a transaction";
     else if (!is_message && !is_transaction)
         out.refusal = "the Solana transaction names no signer that can be read";
+    auto& message = out.messages.emplace_back(std::move(request.sign_data));
     if (request.address && request.address->size() == 32) {
         message.signers.push_back(*std::move(request.address));
         return out;
     }
     out.unbound = "Solana QR signing requires an original signer public key";
-    if (!is_message && is_transaction)
+    if (!is_message && is_read)
         for (const auto& signer : std::span(transaction->account_keys).first(transaction->header.required_signatures))
             message.signers.push_back(base::copy(signer));
     return out;
@@ -107,8 +164,8 @@ Asked asked(urtypes::SolSignRequest&& request)
 Asked asked(urtypes::CosmosSignRequest&& request)
 {
     Asked out{.request_id = request.request_id};
-    const bool is_document = request.data_type <= urtypes::CosmosDataType::Direct;
-    if (!is_document && keldo_decode::cosmos::is_transaction(request.sign_data))
+    if (request.data_type == urtypes::CosmosDataType::Message &&
+        keldo_decode::cosmos::is_transaction(request.sign_data))
         out.refusal = "the Cosmos message to sign is a transaction";
     auto& message = out.messages.emplace_back(std::move(request.sign_data));
     for (const auto& address : request.addresses.value_or(std::vector<std::string>()))
@@ -141,16 +198,14 @@ Asked asked(urtypes::TronSignRequest&& request)
 
 Asked asked(urtypes::NearSignRequest&& request)
 {
-    namespace near = quorvant_near::primitives;
     Asked out{.request_id = request.request_id};
     const auto add = [&](ByteView transaction) {
         auto& message = out.messages.emplace_back(base::copy(base::sha256(transaction)));
-        near::Reader reader(transaction, near::borsh);
-        auto header = reader.read<near::Header>();
-        if (header)
-            message.signers.push_back(std::move(header->public_key.bytes));
-        else
-            out.refusal = "invalid NEAR transaction: " + header.error();
+        auto signer = near_signer(transaction);
+        if (!signer)
+            out.refusal = "invalid NEAR transaction: " + signer.error();
+        else if (*signer)
+            message.signers.push_back(**std::move(signer));
     };
     if (const auto* const single = std::get_if<urtypes::NearSignData::Single>(&request.sign_data))
         add(*single);

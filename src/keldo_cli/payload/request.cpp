@@ -72,10 +72,14 @@ Result<UrMessage> eip1559_request(base::Bytes transaction, const RequestOptions&
     request.derivation_path = TRY(
         parse_path(options.key_path ? std::string_view(*options.key_path) : default_path, options.source_fingerprint));
     // Whoever names a chain means the transaction to be for that one.
-    const auto chain_id = quorvant_ethereum::chain_id_of(request.sign_data);
-    if (chain_id && chain_id != options.chain_id)
-        return refuse(
-            fmt::format("the transaction is for chain {}, not for --chain-id {}", *chain_id, *options.chain_id));
+    const auto outline = quorvant_ethereum::outline_of(request.sign_data);
+    if (outline && outline->chain_id && outline->chain_id != options.chain_id)
+        return refuse(fmt::format("the transaction is for chain {}, not for --chain-id {}", *outline->chain_id,
+                                  *options.chain_id));
+    const auto read = quorvant_ethereum::EthereumTransactionWrapper::from_bytes(request.sign_data);
+    if (!read)
+        return refuse("this is no EIP-1559 transaction that can be signed: malformed payload: " +
+                      read.error().message());
     request.origin = "keldo-cli";
     TRY(entropy.fill(request.request_id.emplace()));
     return UrMessage{UrType::EthSignRequest, request.to_cbor()};
@@ -139,11 +143,7 @@ Result<Request> build_request(base::Bytes payload, const RequestOptions& options
         return validate_request({*options.ur_type, std::move(payload)});
     if (options.ur_type == UrType::KeldoHypercoreRequest)
         return validate_request(TRY(hypercore_request(payload)));
-    auto request = TRY(validate_request(TRY(recognised_request(decode_input(std::move(payload)), options, entropy))));
-    const auto& refusal = request.asked().refusal;
-    if (request.message().type == UrType::EthSignRequest && !refusal.empty())
-        return refuse(fmt::format("this is no EIP-1559 transaction that can be signed: {}", refusal));
-    return request;
+    return validate_request(TRY(recognised_request(decode_input(std::move(payload)), options, entropy)));
 }
 
 base::Bytes decode_input(base::Bytes payload)

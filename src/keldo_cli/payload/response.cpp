@@ -19,9 +19,6 @@ std::unexpected<Error> refuse(std::string text)
     return std::unexpected<Error>(error::Protocol{std::move(text)});
 }
 
-// What a message says of the road on which an answer came.
-enum class Road : std::uint8_t { Session, Qr };
-
 bool may_sign(const SignerRule& rule, const Message& message, base::ByteView key)
 {
     return message.signers.empty() || std::ranges::any_of(message.signers, [&](base::ByteView signer) {
@@ -31,7 +28,7 @@ bool may_sign(const SignerRule& rule, const Message& message, base::ByteView key
 
 std::unexpected<Error> other_signer(const SignerRule& rule, Road road)
 {
-    return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Qr ? " QR" : ""));
+    return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Codes ? " QR" : ""));
 }
 
 // The signature yields its key, a different one for each number where its last one may begin to count.
@@ -73,7 +70,7 @@ Result<void> check_signature(const SignerRule& rule, const Message& message, con
     if (answer.public_key)
         return verify(rule, *answer.public_key, message, signature);
     // An address alone can't check anything. The session vouches for the phone.
-    if (rule.has_address != nullptr && road == Road::Qr)
+    if (rule.has_address != nullptr && road == Road::Codes)
         return refuse(fmt::format("missing {} public key", rule.chain));
     if (rule.has_address != nullptr)
         return {};
@@ -103,7 +100,7 @@ Result<Answer> check(const Request& request, UrMessage response, Road road)
     if (!asked.refusal.empty())
         return refuse(asked.refusal);
     if (asked.check_document)
-        TRY(asked.check_document(answer.content));
+        TRY(asked.check_document(answer.content, road));
     else
         TRY(check_signatures(request, std::get<Signatures>(answer.content), road));
     return answer;
@@ -116,11 +113,17 @@ struct Describe {
     Description operator()(Psbt&& psbt) const
     {
         auto text = base::base64(psbt.bytes, fmt::format("{}: {} bytes\nbase64: ", type.as_str(), psbt.bytes.size()));
-        return {std::move(text), std::move(psbt.bytes)};
+        return document(std::move(text), std::move(psbt));
     }
     Description operator()(Pczt&& pczt) const
     {
-        return {fmt::format("{}: {} bytes", type.as_str(), pczt.bytes.size()), std::move(pczt.bytes)};
+        return document(fmt::format("{}: {} bytes", type.as_str(), pczt.bytes.size()), std::move(pczt));
+    }
+    static Description document(std::string text, SignedDocument&& document)
+    {
+        if (!document.is_verified)
+            text += "\nnot all of its new signatures could be verified: the request leaves out what they cover";
+        return {std::move(text), std::move(document.bytes)};
     }
     Description operator()(Signatures&& answer) const
     {
@@ -191,7 +194,7 @@ Result<Answer> check_qr_response(const Request& request, UrMessage response)
     TRY(check_qr_request(request));
     if (response.type == UrType::KeldoPqSignature && request.type().post_quantum)
         return refuse("unexpected QR response type");
-    return check(request, std::move(response), Road::Qr);
+    return check(request, std::move(response), Road::Codes);
 }
 
 Result<Answer> parse_response(UrMessage response)

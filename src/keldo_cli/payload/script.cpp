@@ -7,12 +7,18 @@
 namespace keldo_cli::payload::script
 {
 
+namespace
+{
+
+// There are at most 75 bytes.
 bool has_push(ByteView script, ByteView bytes)
 {
     base::Bytes pushed{static_cast<std::uint8_t>(bytes.size())};
     base::append(pushed, bytes);
     return !std::ranges::search(script, pushed).empty();
 }
+
+} // namespace
 
 bool has_form(ByteView script, std::initializer_list<std::uint8_t> front, std::size_t size)
 {
@@ -28,9 +34,28 @@ std::optional<ByteView> behind_hash(ByteView output, std::optional<ByteView> red
     return redeem_script;
 }
 
+bool names(ByteView script, ByteView key)
+{
+    return has_push(script, key) || has_push(script, base::hash160(key));
+}
+
 bool can_spend(ByteView key, std::optional<ByteView> script)
 {
-    return script && script->size() <= max_size && (has_push(*script, key) || has_push(*script, base::hash160(key)));
+    return script && script->size() <= max_size && names(*script, key);
+}
+
+// The number stands in front of the keys, or in Taproot's scripts behind them. There each key is pushed and checked, so
+// such a script begins with a key.
+std::optional<std::size_t> multisig_threshold(ByteView script)
+{
+    constexpr std::uint8_t check_multisig = 0xae, equal = 0x9c, key_size = 32, before_one = 0x50, sixteen = 0x60;
+    if (script.size() < 3)
+        return std::nullopt;
+    const bool is_taproot = script.front() == key_size && script.back() == equal;
+    const auto number = is_taproot ? script[script.size() - 2] : script.front();
+    if ((!is_taproot && script.back() != check_multisig) || number <= before_one || number > sixteen)
+        return std::nullopt;
+    return number - before_one;
 }
 
 std::vector<ByteView> pushes(ByteView script)

@@ -20,11 +20,14 @@ bool has_form(ByteView script, std::initializer_list<std::uint8_t> front, std::s
 // The script that has to be satisfied: an output's own, or the one whose hash it has, if that is the one given.
 std::optional<ByteView> behind_hash(ByteView output, std::optional<ByteView> redeem_script);
 
-// Whether a script pushes these bytes, of which there are at most 75.
-bool has_push(ByteView script, ByteView bytes);
-
 // Whether a key, or its hash, stands in a script.
+bool names(ByteView script, ByteView key);
+
+// The same for a script that was found, and that isn't too long for anybody to spend by it.
 bool can_spend(ByteView key, std::optional<ByteView> script);
+
+// How many signatures a script wants that asks for some of several keys, and for nothing else.
+std::optional<std::size_t> multisig_threshold(ByteView script);
 
 // The bytes that a script pushes, as far as it can be read.
 std::vector<ByteView> pushes(ByteView script);

@@ -28,14 +28,17 @@ keldo_wire::Result<Asked> read(ByteView body)
 }
 
 // For answers that are whole documents: what compares them with the one that is sent.
-template<class Document, class CheckAnswer, class Text>
-Asked compared(std::expected<CheckAnswer, Text>&& sent)
+template<class Answered, class Text>
+Asked compared(std::expected<CheckDocument, Text>&& sent)
 {
     if (!sent)
         return {.refusal = std::string(sent.error())};
-    auto check = [check = *std::move(sent)](const Response& answer) -> Result<void> {
-        if (const auto checked = check(std::get<Document>(answer).bytes); !checked)
-            return std::unexpected(error::Protocol{std::string(checked.error())});
+    auto check = [check = *std::move(sent)](Response& answer, Road road) -> Result<void> {
+        auto& document = std::get<Answered>(answer);
+        const auto checked = check(document.bytes, road);
+        if (!checked)
+            return std::unexpected(error::Protocol{checked.error()});
+        document.is_verified = *checked;
         return {};
     };
     return {.check_document = std::move(check)};
@@ -55,7 +58,7 @@ keldo_wire::Result<Asked> read_pczt(ByteView body)
 keldo_wire::Result<Asked> read_hypercore(ByteView body)
 {
     auto request = TRY(keldo_wire::hypercore::request_from_cbor(body));
-    auto check = [request = std::move(request)](const Response& answer) -> Result<void> {
+    auto check = [request = std::move(request)](const Response& answer, Road) -> Result<void> {
         if (const auto verified = request.verify_response(std::get<HyperCore>(answer)); !verified)
             return std::unexpected(error::Protocol{verified.error().message()});
         return {};
@@ -109,12 +112,12 @@ keldo_wire::Result<Response> signatures(ByteView body)
 template<UrType::Member Type>
 keldo_wire::Result<Response> returned_psbt(ByteView body)
 {
-    return Psbt{TRY(urtypes::psbt_from_ur(Type, body))};
+    return Psbt{{TRY(urtypes::psbt_from_ur(Type, body))}};
 }
 
 keldo_wire::Result<Response> returned_pczt(ByteView body)
 {
-    return Pczt{TRY(urtypes::ZcashPczt::from_cbor(body)).pczt};
+    return Pczt{{TRY(urtypes::ZcashPczt::from_cbor(body)).pczt}};
 }
 
 keldo_wire::Result<Response> hypercore(ByteView body)

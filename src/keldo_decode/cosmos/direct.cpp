@@ -30,6 +30,14 @@ constexpr Field sign_doc_fields[] = {
 };
 constexpr Table sign_doc{sign_doc_fields};
 
+// What is signed where somebody else pays the fee ("direct aux") begins with the same fields, but for the second: it
+// holds the signer's key.
+constexpr Field any_sign_doc_fields[] = {
+    sign_doc_fields[0],      sign_doc_fields[1], sign_doc_fields[2], sign_doc_fields[3], {5, Type::Uint64, "sequence"},
+    {6, Type::Bytes, "tip"},
+};
+constexpr Table any_sign_doc{any_sign_doc_fields};
+
 constexpr Field tx_body_fields[] = {
     {1, Type::Record, "messages", "Message", Show::Messages, &any, true},
     {2, Type::Text, "memo", "Memo", Show::IfSet},
@@ -253,11 +261,14 @@ constexpr Entry<Direct> direct_document{
 // The chain writes the outermost document itself, so it has but one encoding. In JSON it begins with these two members.
 bool is_transaction(ByteView document)
 {
-    if (const auto doc = exact(document, sign_doc, "SignDoc"))
+    if (const auto doc = exact(document, any_sign_doc, "SignDoc"))
         return !doc->text(3).empty();
     constexpr std::string_view account = R"({"account_number":")", chain = R"(","chain_id":")";
+    constexpr std::string_view textual = "\xa1\x01"; // a list of what is shown to people, in CBOR
     const auto text = base::text_of(document);
     const auto found = text.find(chain);
+    if (text.starts_with(textual))
+        return true;
     return text.starts_with(account) && found != text.npos && text.substr(found + chain.size(), 1) != "\"";
 }
 

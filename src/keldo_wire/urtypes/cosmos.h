@@ -13,10 +13,12 @@
 namespace keldo_wire::urtypes
 {
 
-// 3 and 4 are carried too, but nothing here makes or interprets them.
+// Nothing here makes the last two.
 enum class CosmosDataType : std::uint8_t {
-    Amino = 1,  // a legacy JSON sign document
-    Direct = 2, // a protobuf SignDoc
+    Amino = 1,   // a legacy JSON sign document
+    Direct = 2,  // a protobuf SignDoc
+    Textual = 3, // a document as people read it
+    Message = 4, // no transaction
 };
 
 // Asks the phone to sign a sign document of any Cosmos chain.

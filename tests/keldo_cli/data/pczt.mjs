@@ -139,8 +139,8 @@ const pair = { ...pools, sapling: empty_sapling, orchard: empty_orchard };
 const with_type = (of, type) => ({ ...of, inputs: of.inputs.map((each) => ({ ...each, type })) });
 
 const rows = [];
-function add(name, asked, returned, refusal = "", encodings = [1, 1]) {
-    rows.push({ name, request: encode(asked, encodings[0]).toString("hex"), answer: encode(returned, encodings[1]).toString("hex"), refusal });
+function add(name, asked, returned, refusal = "", encodings = [1, 1], unverified) {
+    rows.push({ name, request: encode(asked, encodings[0]).toString("hex"), answer: encode(returned, encodings[1]).toString("hex"), refusal, unverified });
 }
 add("a transparent signature", plain, sign(plain, 0, 1));
 for (const type of [0x01, 0x02, 0x03, 0x81, 0x82, 0x83]) {
@@ -173,8 +173,11 @@ add("flags opened", plain, { ...sign(plain, 0, 1), modifiable: 1 }, relaxed);
 add("signed for another amount", plain, sign(plain, 0, 1, { ...plain, outputs: [{ ...plain.outputs[0], value: 1n }] }), added("transparent signature isn't for this transaction"));
 add("signed by somebody else", plain, sign(plain, 0, 2), added("transparent signature key can't spend its input"));
 add("signed so that anybody may redirect the coins", plain, sign(plain, 0, 1, with_type(plain, 0x82)), added("transparent signature sighash differs from original input"));
+
+// Nobody can verify a signature over what both sides leave out.
 const incomplete = (change) => ({ ...pools, orchard: { ...pools.orchard, actions: pools.orchard.actions.map((each) => ({ ...each, ...change })) } });
 for (const change of [{ cv: undefined }, { cmx: undefined }, { memo: 1 }])
-    add(`incomplete: ${Object.keys(change)}`, incomplete(change), sign(incomplete(change), 0, 1, pools), "invalid PCZT: its transaction isn't complete yet", [2, 2]);
+    add(`both without ${Object.keys(change)}`, incomplete(change), sign(incomplete(change), 0, 1, pools), "", [2, 2], true);
+add("another amount, both without cv", incomplete({ cv: undefined }), sign({ ...incomplete({ cv: undefined }), outputs: plain.outputs }, 0, 1, pools), metadata, [2, 2]);
 
 writeFileSync("pczt.json", "[\n" + rows.map((row) => JSON.stringify(row)).join(",\n") + "\n]\n");

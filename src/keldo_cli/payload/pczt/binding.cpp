@@ -25,6 +25,8 @@ std::expected<Document, std::string> read(ByteView bytes)
     auto document = Document::read(bytes);
     if (!document)
         return std::unexpected("invalid PCZT: " + document.error());
+    if (!lock_time_of(*document))
+        return std::unexpected("invalid PCZT: its inputs ask for a time and for a height");
     return *std::move(document);
 }
 
@@ -74,6 +76,40 @@ bool may_become(std::uint8_t asked, std::uint8_t returned)
     return ((asked | returned) & ~(open | has_single)) == 0 && (cleared & ~open) == 0 && (set & ~has_single) == 0;
 }
 
+void share(Leavable<Hash>& one, Leavable<Hash>& other)
+{
+    one.value = one.value ? one.value : other.value;
+    other.value = other.value ? other.value : one.value;
+}
+
+void share(Ciphertext& one, Ciphertext& other)
+{
+    if (one.is_memo != other.is_memo)
+        (one.is_memo ? one : other) = one.is_memo ? other : one;
+}
+
+void share(Orchard& one, Orchard& other)
+{
+    share(one.anchor, other.anchor);
+    for (std::size_t i = 0; i < std::min(one.actions.size(), other.actions.size()); ++i) {
+        auto &some = one.actions[i], &others = other.actions[i];
+        share(some.cv_net, others.cv_net);
+        share(some.spend.nullifier, others.spend.nullifier);
+        share(some.spend.rk, others.spend.rk);
+        share(some.output.cmx, others.output.cmx);
+        share(some.output.enc_ciphertext, others.output.enc_ciphertext);
+    }
+}
+
+// Wallets leave out of a transaction what signers work out themselves, and signers what they are done with. Each side
+// takes from the other what it lacks.
+void share(Document& one, Document& other)
+{
+    share(one.sapling.anchor, other.sapling.anchor);
+    share(one.orchard, other.orchard);
+    share(one.ironwood, other.ironwood);
+}
+
 Checked check_signature(const Document& document, const Digests& digests, std::size_t number, const PublicKey& key,
                         ByteView signature)
 {
@@ -96,55 +132,54 @@ Checked check_signature(const Document& document, const Digests& digests, std::s
     if (!script::can_spend(key, script::behind_hash(input.script_pubkey, redeem)))
         return refuse_added("transparent signature key can't spend its input");
     const bool has_no_output = (type & 0x1f) == single && number >= document.transparent.outputs.size();
-    if (has_no_output || !base::secp256k1::verify(*compact, digests.signed_by(number), key))
+    const bool is_valid = !digests.is_complete() || base::secp256k1::verify(*compact, digests.signed_by(number), key);
+    if (has_no_output || !is_valid)
         return refuse_added("transparent signature isn't for this transaction");
     return {};
 }
 
-// The transaction without the signatures that it had when it was sent. The digests borrow from the document, so the two
-// stay in one place.
+// The transaction without the signatures that it had when it was sent.
 struct Sent {
     Document document;
     Signatures signatures;
-    std::optional<Digests> digests;
 };
 
-Checked check_answer(const Sent& sent, ByteView answer)
+std::expected<bool, std::string> check_answer(const Sent& sent, ByteView answer)
 {
-    const auto& [asked, old, digests] = sent;
-    auto returned = TRY(read(answer));
+    const auto& old = sent.signatures;
+    auto asked = sent.document, returned = TRY(read(answer));
     const auto now = take_signatures(returned);
-    const auto flags = std::exchange(returned.global.tx_modifiable, asked.global.tx_modifiable);
-    if (asked.global != returned.global)
+    share(asked, returned);
+    const Digests digests(asked), returned_digests(returned);
+    if (!digests.has_header_of(returned_digests))
         return std::unexpected("PCZT global transaction changed");
-    if (asked.transparent != returned.transparent || asked.sapling != returned.sapling ||
-        asked.orchard != returned.orchard || asked.ironwood != returned.ironwood)
+    if (!digests.is_transaction_of(returned_digests))
         return std::unexpected("PCZT transaction or review metadata changed");
     const auto kept = [](const auto& some, const auto& others) { return keeps(some, others); };
-    if (!may_become(asked.global.tx_modifiable, flags) || !std::ranges::equal(old.transparent, now.transparent, kept) ||
+    if (!may_become(asked.global.tx_modifiable, returned.global.tx_modifiable) ||
+        !std::ranges::equal(old.transparent, now.transparent, kept) ||
         !std::ranges::equal(old.shielded, now.shielded, kept))
         return std::unexpected("PCZT response removed original fields or relaxed restrictions");
     if (old.transparent == now.transparent && old.shielded == now.shielded)
         return std::unexpected("PCZT response contains no new signature");
 
+    bool is_verified = true;
     for (std::size_t i = 0; i < now.transparent.size(); ++i)
         for (const auto& [key, signature] : now.transparent[i].entries)
-            if (old.transparent[i].find(key) == nullptr)
-                TRY(check_signature(asked, *digests, i, key, signature));
-    return {};
+            if (old.transparent[i].find(key) == nullptr) {
+                TRY(check_signature(asked, digests, i, key, signature));
+                is_verified = digests.is_complete();
+            }
+    return is_verified;
 }
 
 } // namespace
 
-std::expected<CheckAnswer, std::string> read_request(ByteView request)
+std::expected<CheckDocument, std::string> read_request(ByteView request)
 {
     const auto sent = std::make_shared<Sent>(TRY(read(request)));
     sent->signatures = take_signatures(sent->document);
-    auto digests = Digests::of(sent->document);
-    if (!digests)
-        return std::unexpected(std::string(digests.error()));
-    sent->digests = *std::move(digests);
-    return [sent](ByteView answer) { return check_answer(*sent, answer); };
+    return [sent](ByteView answer, Road) { return check_answer(*sent, answer); };
 }
 
 } // namespace keldo_cli::payload::pczt

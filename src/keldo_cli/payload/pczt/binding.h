@@ -1,20 +1,18 @@
 #pragma once
 
 #include "base/bytes.h"
+#include "keldo_cli/payload/answer.h"
 
 #include <expected>
-#include <functional>
 #include <string>
 
 namespace keldo_cli::payload::pczt
 {
 
-// Tells whether a returned transaction is the one that was sent, with signatures added and nothing else changed, in
-// whichever encoding. Transparent signatures are verified; for the shielded ones' curves there is no library.
-using CheckAnswer = std::function<std::expected<void, std::string>(base::ByteView answer)>;
-
-// Reads the transaction that is sent, once for all that may come back. It has to be whole, or nothing could be compared
-// with it.
-std::expected<CheckAnswer, std::string> read_request(base::ByteView request);
+// Reads the transaction that is sent, once for all that may come back. An answer has to be that transaction with
+// signatures added, in whichever encoding; what only describes it may have come or gone. The new transparent signatures
+// are verified unless both sides leave out the same of the transaction. For the shielded ones' curves there is no
+// library.
+std::expected<CheckDocument, std::string> read_request(base::ByteView request);
 
 } // namespace keldo_cli::payload::pczt

@@ -96,9 +96,16 @@ std::uint64_t amount(const Orchard& bundle)
     return bundle.value_sum_is_negative ? ~sum + 1 : sum;
 }
 
-ByteView part(const Bytes& ciphertext, std::size_t from, std::size_t to)
+Hash hash_or_zeros(const Leavable<Hash>& field)
 {
-    return ByteView(ciphertext).subspan(from, to - from);
+    return field.value.value_or(Hash());
+}
+
+// A memo that stands for its ciphertext is shorter than that.
+ByteView part(ByteView ciphertext, std::size_t from, std::size_t to = std::dynamic_extent)
+{
+    const auto rest = ciphertext.subspan(std::min(from, ciphertext.size()));
+    return rest.first(std::min(to - from, rest.size()));
 }
 
 // How the hashes of a bundle are called, and whether the older transactions' anchor is among what is hashed.
@@ -117,16 +124,19 @@ Digest orchard(const Orchard& bundle, const Names& names)
     Hashed compact, memos, rest;
     for (const auto& [cv_net, spend, output, rcv] : bundle.actions) {
         const auto& text = output.enc_ciphertext.bytes;
-        compact.put(*spend.nullifier.value).put(*output.cmx.value).put(output.ephemeral_key);
+        compact.put(hash_or_zeros(spend.nullifier)).put(hash_or_zeros(output.cmx)).put(output.ephemeral_key);
         compact.put(part(text, 0, compact_part));
         memos.put(part(text, compact_part, memo_end));
-        rest.put(*cv_net.value).put(*spend.rk.value).put(part(text, memo_end, text.size())).put(output.out_ciphertext);
+        rest.put(hash_or_zeros(cv_net))
+            .put(hash_or_zeros(spend.rk))
+            .put(part(text, memo_end))
+            .put(output.out_ciphertext);
     }
     Hashed all;
     all.put(compact.as(names.compact)).put(memos.as(names.memos)).put(rest.as(names.rest));
     all.put(bundle.flags).put(amount(bundle));
     if (names.anchor)
-        all.put(*bundle.anchor.value);
+        all.put(hash_or_zeros(bundle.anchor));
     return all.as(names.bundle);
 }
 
@@ -139,7 +149,7 @@ Digest sapling_spends(const Sapling& bundle, bool is_version_5)
         compact.put(spend.nullifier);
         rest.put(spend.cv);
         if (is_version_5)
-            rest.put(*bundle.anchor.value);
+            rest.put(hash_or_zeros(bundle.anchor));
         rest.put(spend.rk);
     }
     all.put(compact.as("ZTxIdSSpendCHash")).put(rest.as(is_version_5 ? "ZTxIdSSpendNHash" : "ZTxIdSSpendNH_v6"));
@@ -155,7 +165,7 @@ Digest sapling_outputs(const Sapling& bundle)
         const auto& text = output.enc_ciphertext;
         compact.put(output.cmu).put(output.ephemeral_key).put(part(text, 0, compact_part));
         memos.put(part(text, compact_part, memo_end));
-        rest.put(output.cv).put(part(text, memo_end, text.size())).put(output.out_ciphertext);
+        rest.put(output.cv).put(part(text, memo_end)).put(output.out_ciphertext);
     }
     all.put(compact.as("ZTxIdSOutC__Hash")).put(memos.as("ZTxIdSOutM__Hash")).put(rest.as("ZTxIdSOutN__Hash"));
     return all.as("ZTxIdSOutputHash");
@@ -190,6 +200,36 @@ bool is_complete(const Sapling& bundle, bool needs_anchor)
            (bundle.spends.empty() || !needs_anchor || bundle.anchor.value);
 }
 
+bool is_complete(const Document& document)
+{
+    const bool is_version_5 = document.global.tx_version == 5;
+    return (is_version_5 ? document.ironwood.actions.empty() : document.global.tx_version == 6) &&
+           is_complete(document.sapling, is_version_5) && is_complete(document.orchard, is_version_5) &&
+           is_complete(document.ironwood, false);
+}
+
+Digest header(const Document& document)
+{
+    const auto& global = document.global;
+    Hashed header;
+    header.put(global.tx_version | overwintered).put(std::uint32_t{global.version_group_id});
+    header.put(std::uint32_t{global.consensus_branch_id}).put(lock_time_of(document).value_or(0));
+    return header.put(std::uint32_t{global.expiry_height}).as("ZTxIdHeadersHash");
+}
+
+Bytes shielded(const Document& document)
+{
+    const bool is_version_5 = document.global.tx_version == 5;
+    Hashed pools;
+    pools.put(sapling(document.sapling, is_version_5));
+    pools.put(orchard(document.orchard, is_version_5 ? orchard_in_5 : orchard_in_6));
+    if (!is_version_5 || !document.ironwood.actions.empty())
+        pools.put(orchard(document.ironwood, ironwood_in_6));
+    return std::move(pools.bytes);
+}
+
+} // namespace
+
 std::optional<std::uint32_t> lock_time_of(const Document& document)
 {
     std::vector<RequiredLock> locks;
@@ -198,34 +238,14 @@ std::optional<std::uint32_t> lock_time_of(const Document& document)
     return lock_time(locks, document.global.fallback_lock_time);
 }
 
-} // namespace
-
-std::expected<Digests, std::string_view> Digests::of(const Document& document)
+Digests::Digests(const Document& document)
+    : document_(&document),
+      is_complete_(pczt::is_complete(document)),
+      header_(header(document)),
+      all_outputs_(hash_of_outputs(document.transparent.outputs)),
+      inputs_(hashes_of_inputs(document.transparent.inputs)),
+      shielded_(shielded(document))
 {
-    const auto& global = document.global;
-    const bool is_version_5 = global.tx_version == 5;
-    if (!is_version_5 && global.tx_version != 6)
-        return std::unexpected("invalid PCZT: unknown transaction version");
-    if (!is_complete(document.sapling, is_version_5) || !is_complete(document.orchard, is_version_5) ||
-        !is_complete(document.ironwood, false) || (is_version_5 && !document.ironwood.actions.empty()))
-        return std::unexpected("invalid PCZT: its transaction isn't complete yet");
-    const auto lock = lock_time_of(document);
-    if (!lock)
-        return std::unexpected("invalid PCZT: its inputs ask for a time and for a height");
-
-    Digests digests(document);
-    Hashed header, shielded;
-    header.put(global.tx_version | overwintered).put(std::uint32_t{global.version_group_id});
-    header.put(std::uint32_t{global.consensus_branch_id}).put(*lock).put(std::uint32_t{global.expiry_height});
-    digests.before_ = base::copy(header.as("ZTxIdHeadersHash"));
-    shielded.put(sapling(document.sapling, is_version_5));
-    shielded.put(orchard(document.orchard, is_version_5 ? orchard_in_5 : orchard_in_6));
-    if (!is_version_5)
-        shielded.put(orchard(document.ironwood, ironwood_in_6));
-    digests.after_ = std::move(shielded.bytes);
-    digests.inputs_ = hashes_of_inputs(document.transparent.inputs);
-    digests.all_outputs_ = hash_of_outputs(document.transparent.outputs);
-    return digests;
 }
 
 Digest Digests::transparent(std::size_t number) const
@@ -253,7 +273,7 @@ Digest Digests::signed_by(std::size_t input) const
     auto personalisation = base::copy(base::bytes_of("ZcashTxHash_"));
     base::append(personalisation, base::little_endian(std::uint32_t{document_->global.consensus_branch_id}));
     Hashed all;
-    return all.put(before_).put(transparent(input)).put(after_).as(base::text_of(personalisation));
+    return all.put(header_).put(transparent(input)).put(shielded_).as(base::text_of(personalisation));
 }
 
 } // namespace keldo_cli::payload::pczt

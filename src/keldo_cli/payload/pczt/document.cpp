@@ -47,14 +47,6 @@ packed::Result<Bundle> read_bundle(packed::Reader& reader, Bundle empty)
     return TRY(reader.read<std::optional<Bundle>>()).value_or(std::move(empty));
 }
 
-// The first encoding can't say that there is no anchor, and has zeros in its place. Where nothing is spent, they are
-// none.
-void drop_empty_anchor(Leavable<Hash>& anchor, bool spends)
-{
-    if (!spends && anchor.value == Hash())
-        anchor.value.reset();
-}
-
 } // namespace
 
 template<class Int>
@@ -137,9 +129,6 @@ packed::Result<Document> Document::read(base::ByteView bytes)
     if (*version == 2)
         document.ironwood = TRY(read_bundle(reader, std::move(document.ironwood)));
     TRY(reader.end());
-    drop_empty_anchor(document.sapling.anchor, !document.sapling.spends.empty());
-    drop_empty_anchor(document.orchard.anchor, !document.orchard.actions.empty());
-    drop_empty_anchor(document.ironwood.anchor, !document.ironwood.actions.empty());
     return document;
 }
 

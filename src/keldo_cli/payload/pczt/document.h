@@ -71,8 +71,6 @@ template<class T>
 struct Leavable {
     std::optional<T> value = {};
 
-    bool operator==(const Leavable&) const = default;
-
     static packed::Result<Leavable> read(packed::Reader& reader)
     {
         if (reader.format().version == 1)
@@ -92,7 +90,6 @@ struct Leavable {
 struct NoteVersion {
     bool newer = false;
 
-    bool operator==(const NoteVersion&) const = default;
     static packed::Result<NoteVersion> read(packed::Reader& reader);
     void write(packed::Writer& writer) const;
 };
@@ -102,7 +99,6 @@ struct Ciphertext {
     bool is_memo = false;
     Bytes bytes;
 
-    bool operator==(const Ciphertext&) const = default;
     static packed::Result<Ciphertext> read(packed::Reader& reader);
     void write(packed::Writer& writer) const;
 };
@@ -113,7 +109,6 @@ struct Path {
     Hash seed_fingerprint{};
     std::vector<U32> indices; // 2^31 is added to the hardened ones
 
-    bool operator==(const Path&) const = default;
     static constexpr auto members = std::tuple(&Path::seed_fingerprint, &Path::indices);
 };
 
@@ -124,7 +119,6 @@ struct Global {
     std::uint8_t tx_modifiable = 0;
     Proprietary proprietary;
 
-    bool operator==(const Global&) const = default;
     static constexpr auto members = std::tuple(
         &Global::tx_version, &Global::version_group_id, &Global::consensus_branch_id, &Global::fallback_lock_time,
         &Global::expiry_height, &Global::coin_type, &Global::tx_modifiable, &Global::proprietary);
@@ -149,7 +143,6 @@ struct TransparentInput {
     Map<Hash, Bytes> hash256_preimages;
     Proprietary proprietary;
 
-    bool operator==(const TransparentInput&) const = default;
     static constexpr auto members = std::tuple(
         &TransparentInput::prevout_txid, &TransparentInput::prevout_index, &TransparentInput::sequence,
         &TransparentInput::required_time_lock_time, &TransparentInput::required_height_lock_time,
@@ -168,7 +161,6 @@ struct TransparentOutput {
     std::optional<std::string> user_address;
     Proprietary proprietary;
 
-    bool operator==(const TransparentOutput&) const = default;
     static constexpr auto members = std::tuple(&TransparentOutput::value, &TransparentOutput::script_pubkey,
                                                &TransparentOutput::redeem_script, &TransparentOutput::bip32_derivation,
                                                &TransparentOutput::user_address, &TransparentOutput::proprietary);
@@ -178,7 +170,6 @@ struct Transparent {
     std::vector<TransparentInput> inputs;
     std::vector<TransparentOutput> outputs;
 
-    bool operator==(const Transparent&) const = default;
     static constexpr auto members = std::tuple(&Transparent::inputs, &Transparent::outputs);
 };
 
@@ -201,7 +192,6 @@ struct SaplingSpend {
     std::optional<Hash> dummy_ask;
     Proprietary proprietary;
 
-    bool operator==(const SaplingSpend&) const = default;
     static constexpr auto members = std::tuple(
         &SaplingSpend::cv, &SaplingSpend::nullifier, &SaplingSpend::rk, &SaplingSpend::zkproof,
         &SaplingSpend::spend_auth_sig, &SaplingSpend::recipient, &SaplingSpend::value, &SaplingSpend::rcm,
@@ -220,7 +210,6 @@ struct SaplingOutput {
     std::optional<std::string> user_address;
     Proprietary proprietary;
 
-    bool operator==(const SaplingOutput&) const = default;
     static constexpr auto members = std::tuple(
         &SaplingOutput::cv, &SaplingOutput::cmu, &SaplingOutput::ephemeral_key, &SaplingOutput::enc_ciphertext,
         &SaplingOutput::out_ciphertext, &SaplingOutput::zkproof, &SaplingOutput::recipient, &SaplingOutput::value,
@@ -235,7 +224,6 @@ struct Sapling {
     Leavable<Hash> anchor;
     std::optional<Hash> bsk;
 
-    bool operator==(const Sapling&) const = default;
     static constexpr auto members =
         std::tuple(&Sapling::spends, &Sapling::outputs, &Sapling::value_sum, &Sapling::anchor, &Sapling::bsk);
 };
@@ -253,7 +241,6 @@ struct ActionSpend {
     std::optional<Hash> dummy_sk;
     Proprietary proprietary;
 
-    bool operator==(const ActionSpend&) const = default;
     static constexpr auto members = std::tuple(
         &ActionSpend::nullifier, &ActionSpend::rk, &ActionSpend::spend_auth_sig, &ActionSpend::recipient,
         &ActionSpend::value, &ActionSpend::rho, &ActionSpend::rseed, &ActionSpend::fvk, &ActionSpend::witness,
@@ -272,7 +259,6 @@ struct ActionOutput {
     std::optional<std::string> user_address;
     Proprietary proprietary;
 
-    bool operator==(const ActionOutput&) const = default;
     static constexpr auto members = std::tuple(
         &ActionOutput::cmx, &ActionOutput::ephemeral_key, &ActionOutput::enc_ciphertext, &ActionOutput::out_ciphertext,
         &ActionOutput::recipient, &ActionOutput::value, &ActionOutput::rseed, &ActionOutput::ock,
@@ -285,7 +271,6 @@ struct Action {
     ActionOutput output;
     std::optional<Hash> rcv;
 
-    bool operator==(const Action&) const = default;
     static constexpr auto members = std::tuple(&Action::cv_net, &Action::spend, &Action::output, &Action::rcv);
 };
 
@@ -300,7 +285,6 @@ struct Orchard {
     std::optional<Bytes> zkproof = {};
     std::optional<Hash> bsk = {};
 
-    bool operator==(const Orchard&) const = default;
     static constexpr auto members =
         std::tuple(&Orchard::actions, &Orchard::flags, &Orchard::value_sum, &Orchard::value_sum_is_negative,
                    &Orchard::anchor, &Orchard::note_version, &Orchard::zkproof, &Orchard::bsk);

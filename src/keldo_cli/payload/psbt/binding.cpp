@@ -24,21 +24,10 @@ bool same(std::optional<ByteView> a, std::optional<ByteView> b)
     return a.has_value() == b.has_value() && (!a || base::equal(*a, *b));
 }
 
-// In what words a signature is missed.
-struct SignatureField {
-    std::uint8_t type;
-    std::string_view missed;
-};
-constexpr SignatureField signature_fields[] = {
-    {input::partial_signature, "existing PSBT signature removed or changed"},
-    {input::taproot_script_signature, "existing PSBT taproot signature removed or changed"},
-    {input::taproot_key_signature, "existing PSBT taproot key signature removed or changed"},
-};
-
-const SignatureField* signature_field(ByteView key)
+// Whether this is the field that there is once of its type.
+bool is(ByteView key, std::uint8_t type)
 {
-    const auto* const field = std::ranges::find(signature_fields, key.front(), &SignatureField::type);
-    return field == std::end(signature_fields) ? nullptr : field;
+    return key.size() == 1 && key.front() == type;
 }
 
 bool is_final(const Map& input)
@@ -60,8 +49,10 @@ bool finalises(const Map& asked, const Map& returned)
     return is_final(returned) && !is_final(asked);
 }
 
-// The signatures that were there have to stay, unless the input became final.
-Checked<void> check_kept_signatures(const Map& asked, const Map& returned)
+constexpr std::string_view changed = "PSBT response changed original transaction or review metadata";
+
+// What others signed has to stay. Signatures may go into what spends an input that became final.
+Checked<void> check_kept(const Map& asked, const Map& returned)
 {
     for (const auto& [key, value] : asked) {
         const auto* const signature = signature_field(key);
@@ -69,27 +60,31 @@ Checked<void> check_kept_signatures(const Map& asked, const Map& returned)
         if (signature != nullptr && !same(now, value) && (now || !finalises(asked, returned)))
             return refuse(signature->missed);
     }
+    for (const auto type : {input::final_script, input::final_witness})
+        if (is_final(asked) && !same(asked.find(type), returned.find(type)))
+            return refuse(changed);
     return {};
 }
 
-// Whether one field of an input may be in only one of the two documents.
-bool may_differ(const Map& asked, const Map& returned, ByteView key)
-{
-    const bool final_field = key.size() == 1 && (key[0] == input::final_script || key[0] == input::final_witness);
-    if (returned.find(key))
-        return signature_field(key) != nullptr || (final_field && finalises(asked, returned));
-    return finalises(asked, returned) && goes_when_final(key);
-}
-
-bool same_inputs(const Map& asked, const Map& returned)
+template<class MayDiffer>
+bool same_entries(const Map& asked, const Map& returned, MayDiffer may_differ)
 {
     const auto has_all = [&](const Map& some, const Map& others) {
         return std::ranges::all_of(some, [&](const Map::Entry& entry) {
-            const auto other = others.find(entry.first);
-            return other ? base::equal(*other, entry.second) : may_differ(asked, returned, entry.first);
+            return same(others.find(entry.first), entry.second) || may_differ(entry.first);
         });
     };
     return has_all(asked, returned) && has_all(returned, asked);
+}
+
+bool same_input(const Map& asked, const Map& returned)
+{
+    return same_entries(asked, returned, [&](ByteView key) {
+        const bool is_final_field = is(key, input::final_script) || is(key, input::final_witness);
+        if (returned.find(key))
+            return signature_field(key) != nullptr || (is_final_field && finalises(asked, returned));
+        return finalises(asked, returned) && goes_when_final(key);
+    });
 }
 
 // A signer has to close what its signatures cover: it clears the first two flags, and may set the third.
@@ -101,54 +96,53 @@ bool may_become(ByteView asked, ByteView returned)
     return asked.size() <= 1 && returned.size() <= 1 && (cleared & ~open) == 0 && (set & ~has_single) == 0;
 }
 
-bool same_entries(const Map& asked, const Map& returned, std::optional<std::uint8_t> without = {})
+// The transaction and the signatures of others are compared already. What else may have changed, honest signers change:
+// they say that the document has the usual version, and forget whose keys the outputs have once all is signed.
+bool same_description(const Document& asked, const Document& returned)
 {
-    const auto counts = [&](const Map::Entry& entry) { return entry.first.size() != 1 || entry.first[0] != without; };
-    return std::ranges::equal(asked | std::views::filter(counts), returned | std::views::filter(counts),
-                              [](const Map::Entry& a, const Map::Entry& b) {
-                                  return base::equal(a.first, b.first) && base::equal(a.second, b.second);
-                              });
+    const auto flags = [](const Document& document) {
+        return document.global.find(global::modifiable).value_or(ByteView());
+    };
+    const bool all_final = std::ranges::all_of(returned.inputs, is_final);
+    const auto same_output = [&](const Map& one, const Map& other) {
+        return same_entries(one, other, [&](ByteView key) {
+            return all_final && !other.find(key) &&
+                   (key.front() == output::derivation || key.front() == output::taproot_derivation);
+        });
+    };
+    return same_entries(asked.global, returned.global,
+                        [](ByteView key) { return is(key, global::version) || is(key, global::modifiable); }) &&
+           may_become(flags(asked), flags(returned)) && std::ranges::equal(asked.inputs, returned.inputs, same_input) &&
+           std::ranges::equal(asked.outputs, returned.outputs, same_output);
 }
 
-bool same_global(const Map& asked, const Map& returned)
-{
-    if (asked.find(global::unsigned_transaction))
-        return same_entries(asked, returned);
-    const auto flags = [](const Map& map) { return map.find(global::modifiable).value_or(ByteView()); };
-    return same_entries(asked, returned, global::modifiable) && may_become(flags(asked), flags(returned));
-}
-
-Checked<void> check_answer(const Document& asked, ByteView answer)
+// Whether the new signatures could be verified.
+Checked<bool> check_answer(const Document& asked, ByteView answer, Road road)
 {
     const auto returned = TRY(Document::read(answer));
     if (asked.inputs.size() != returned.inputs.size())
         return refuse("PSBT input count changed");
     for (std::size_t i = 0; i < asked.inputs.size(); ++i)
-        TRY(check_kept_signatures(asked.inputs[i], returned.inputs[i]));
-    if (!same_global(asked.global, returned.global) ||
-        !std::ranges::equal(asked.inputs, returned.inputs, same_inputs) ||
-        !std::ranges::equal(asked.outputs, returned.outputs,
-                            [](const Map& a, const Map& b) { return same_entries(a, b); }))
-        return refuse("PSBT response changed original transaction or review metadata");
+        TRY(check_kept(asked.inputs[i], returned.inputs[i]));
+    if (!same(asked.transaction, returned.transaction) || (road == Road::Codes && !same_description(asked, returned)))
+        return refuse(changed);
 
     std::size_t added = 0;
+    bool is_verified = true;
     const Digests digests(asked);
     for (std::size_t i = 0; i < asked.inputs.size(); ++i) {
-        const InputSignatures signatures(asked, digests, i);
-        for (const auto& [key, value] : returned.inputs[i]) {
-            if (signature_field(key) == nullptr || asked.inputs[i].find(key))
-                continue;
-            TRY(signatures.check(key, value));
-            ++added;
-        }
-        if (!finalises(asked.inputs[i], returned.inputs[i]))
-            continue;
-        TRY(signatures.check_final(returned.inputs[i]));
-        ++added;
+        InputSignatures signatures(asked, returned, digests, i);
+        for (const auto& [key, value] : returned.inputs[i])
+            if (signature_field(key) != nullptr && !asked.inputs[i].find(key))
+                TRY(signatures.check(key, value));
+        if (finalises(asked.inputs[i], returned.inputs[i]))
+            TRY(signatures.check_final());
+        added += signatures.added();
+        is_verified = is_verified && signatures.is_verified();
     }
     if (added == 0)
         return refuse("PSBT response contains no new signature");
-    return {};
+    return is_verified;
 }
 
 // The document borrows from the bytes, so the two stay in one place.
@@ -159,11 +153,14 @@ struct Sent {
 
 } // namespace
 
-Checked<CheckAnswer> read_request(base::Bytes request)
+Checked<CheckDocument> read_request(base::Bytes request)
 {
     const auto sent = std::make_shared<Sent>(std::move(request));
     sent->document = TRY(Document::read(sent->bytes));
-    return [sent](ByteView answer) { return check_answer(sent->document, answer); };
+    return [sent](ByteView answer, Road road) -> std::expected<bool, std::string> {
+        const auto checked = check_answer(sent->document, answer, road);
+        return checked ? std::expected<bool, std::string>(*checked) : std::unexpected(std::string(checked.error()));
+    };
 }
 
 } // namespace keldo_cli::payload::psbt

@@ -155,6 +155,18 @@ Checked<Transaction> gather_transaction(const Document& document)
 
 } // namespace
 
+bool same(const Transaction& a, const Transaction& b)
+{
+    const auto same_input = [](const Input& one, const Input& other) {
+        return base::equal(one.id, other.id) && one.index == other.index && one.sequence == other.sequence;
+    };
+    const auto same_output = [](const Output& one, const Output& other) {
+        return one.amount == other.amount && base::equal(one.script, other.script);
+    };
+    return a.version == b.version && a.lock_time == b.lock_time && std::ranges::equal(a.inputs, b.inputs, same_input) &&
+           std::ranges::equal(a.outputs, b.outputs, same_output);
+}
+
 Checked<Map> Map::read(base::Cursor& input)
 {
     Map map;

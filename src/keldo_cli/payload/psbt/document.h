@@ -54,6 +54,7 @@ struct Transaction {
     std::vector<Output> outputs;
     std::uint32_t lock_time = 0;
 };
+bool same(const Transaction& a, const Transaction& b);
 
 // The types of the fields that matter here.
 namespace global
@@ -71,7 +72,7 @@ constexpr std::uint8_t previous_transaction = 0x00, previous_output = 0x01, part
 }
 namespace output
 {
-constexpr std::uint8_t amount = 0x03, script = 0x04;
+constexpr std::uint8_t derivation = 0x02, amount = 0x03, script = 0x04, taproot_derivation = 0x07;
 }
 
 struct Document {

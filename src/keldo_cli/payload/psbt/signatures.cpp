@@ -19,10 +19,15 @@ namespace secp256k1 = base::secp256k1;
 using base::Bytes;
 using base::Digest;
 
+constexpr SignatureField signature_fields[] = {
+    {input::partial_signature, "existing PSBT signature removed or changed"},
+    {input::taproot_script_signature, "existing PSBT taproot signature removed or changed"},
+    {input::taproot_key_signature, "existing PSBT taproot key signature removed or changed"},
+};
+
 constexpr std::unexpected malformed(std::string_view("an added PSBT signature is malformed"));
 constexpr std::unexpected stranger(std::string_view("an added PSBT signature is by a key that can't spend its input"));
 constexpr std::unexpected another(std::string_view("an added PSBT signature isn't for this transaction"));
-constexpr std::unexpected unknown(std::string_view("an input is signed of which the PSBT doesn't say what it spends"));
 constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
 
 // Nothing if the witness can't be read to its end.
@@ -114,15 +119,30 @@ bool are_checkable(const std::vector<ByteView>& signatures, const std::vector<By
 
 } // namespace
 
-Checked<void> InputSignatures::check(ByteView key, ByteView signature) const
+const SignatureField* signature_field(ByteView key)
 {
-    if (!digests_.spent(number_))
-        return unknown;
+    const auto* const field = std::ranges::find(signature_fields, key.front(), &SignatureField::type);
+    return field == std::end(signature_fields) ? nullptr : field;
+}
+
+std::optional<ByteView> InputSignatures::script(std::uint8_t type) const
+{
+    const auto returned = answer_.find(type);
+    return returned ? returned : request_.find(type);
+}
+
+Checked<void> InputSignatures::check(ByteView key, ByteView signature)
+{
+    ++added_;
+    if (!digests_.spent(number_)) {
+        is_verified_ = false;
+        return {};
+    }
     switch (key.front()) {
     case input::partial_signature:
-        return check_ecdsa({signature}, {key.subspan(1)},
-                           spending(digests_.spent(number_)->script, fields_.find(input::redeem_script),
-                                    fields_.find(input::witness_script)));
+        return check_ecdsa(
+            {signature}, {key.subspan(1)},
+            spending(digests_.spent(number_)->script, script(input::redeem_script), script(input::witness_script)));
     case input::taproot_key_signature:
         return key.size() == 1 ? check_key_path(signature) : stranger;
     default:
@@ -130,7 +150,7 @@ Checked<void> InputSignatures::check(ByteView key, ByteView signature) const
     }
 }
 
-Checked<void> InputSignatures::check_key_path(ByteView signature) const
+Checked<void> InputSignatures::check_key_path(ByteView signature)
 {
     const auto script = digests_.spent(number_)->script;
     if (!is_taproot(script))
@@ -138,9 +158,23 @@ Checked<void> InputSignatures::check_key_path(ByteView signature) const
     return check_schnorr({signature}, {script.subspan(2)}, std::nullopt);
 }
 
+Checked<void> InputSignatures::count_final(Views signatures, ByteView script)
+{
+    std::ranges::sort(signatures, std::ranges::lexicographical_compare);
+    signatures.erase(std::ranges::unique(signatures, base::equal).begin(), signatures.end());
+    const bool is_enough = signatures.size() >= script::multisig_threshold(script).value_or(0);
+    for (const auto& [key, value] : request_)
+        if (const auto* const earlier = signature_field(key);
+            earlier != nullptr &&
+            std::erase_if(signatures, [&](ByteView one) { return base::equal(one, value); }) == 0 && !is_enough)
+            return std::unexpected(earlier->missed);
+    added_ += signatures.size();
+    return {};
+}
+
 Checked<void> InputSignatures::check_type(std::uint8_t type, std::initializer_list<std::uint8_t> usual) const
 {
-    const auto declared = fields_.find(input::sighash_type);
+    const auto declared = request_.find(input::sighash_type);
     const bool expected = declared ? declared->size() == 4 && base::read_little_endian<std::uint32_t>(*declared) == type
                                    : std::ranges::find(usual, type) != usual.end();
     const bool has_no_output = (type & 3) == sighash::single && number_ >= transaction_.outputs.size();
@@ -172,8 +206,7 @@ Checked<void> InputSignatures::check_ecdsa(const Views& signatures, const Views&
     return {};
 }
 
-Checked<void> InputSignatures::check_schnorr(const Views& signatures, const Views& keys,
-                                             std::optional<Digest> leaf) const
+Checked<void> InputSignatures::check_schnorr(const Views& signatures, const Views& keys, std::optional<Digest> leaf)
 {
     for (const auto signature : signatures) {
         // The type is left out when it is the usual one.
@@ -183,8 +216,10 @@ Checked<void> InputSignatures::check_schnorr(const Views& signatures, const View
         const auto type = has_type ? signature.back() : sighash::whole;
         TRY(check_type(type, {sighash::whole, sighash::all}));
         const auto digest = digests_.taproot(number_, type, leaf);
-        if (!digest)
-            return unknown;
+        if (!digest) {
+            is_verified_ = false;
+            continue;
+        }
         const auto made_it = [&](ByteView key) {
             return secp256k1::verify_schnorr(base::to_array<64>(signature), *digest, base::to_array<32>(key));
         };
@@ -194,34 +229,43 @@ Checked<void> InputSignatures::check_schnorr(const Views& signatures, const View
     return {};
 }
 
-Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView signature) const
+Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView signature)
 {
     const auto spent = digests_.spent(number_)->script;
     if (key_and_leaf.size() != 64 || !is_taproot(spent))
         return stranger;
     const auto key = key_and_leaf.first(32);
     const auto leaf = base::to_array<32>(key_and_leaf.last(32));
-    for (const auto& [control, value] : fields_) {
+    const auto is_its_leaf = [&](const Map::Entry& field) {
+        const auto& [control, value] = field;
         if (control.front() != input::taproot_leaf_script || value.empty())
-            continue;
+            return false;
         const auto script = value.first(value.size() - 1);
-        if (leaf_hash(value.back(), script) == leaf && allows(spent.subspan(2), control.subspan(1), leaf) &&
-            script::has_push(script, key))
-            return check_schnorr({signature}, {key}, leaf);
-    }
-    return stranger;
+        return leaf_hash(value.back(), script) == leaf && allows(spent.subspan(2), control.subspan(1), leaf) &&
+               script::names(script, key);
+    };
+    if (std::ranges::none_of(request_, is_its_leaf) && std::ranges::none_of(answer_, is_its_leaf))
+        return stranger;
+    return check_schnorr({signature}, {key}, leaf);
 }
 
-Checked<void> InputSignatures::check_final(const Map& answer) const
+Checked<void> InputSignatures::check_final()
 {
     const auto& spent = digests_.spent(number_);
-    if (!spent)
-        return unknown;
-    auto items = witness_items(answer.find(input::final_witness).value_or(ByteView()));
-    if (is_taproot(spent->script))
-        return items.size() == 1 ? check_key_path(items.front()) : check_final_script_path(std::move(items));
+    if (!spent) {
+        is_verified_ = false;
+        ++added_;
+        return {};
+    }
+    auto items = witness_items(answer_.find(input::final_witness).value_or(ByteView()));
+    if (is_taproot(spent->script) && items.size() != 1)
+        return check_final_script_path(std::move(items));
+    if (is_taproot(spent->script)) {
+        TRY(count_final(items, {}));
+        return check_key_path(items.front());
+    }
 
-    const auto pushed = script::pushes(answer.find(input::final_script).value_or(ByteView()));
+    const auto pushed = script::pushes(answer_.find(input::final_script).value_or(ByteView()));
     const auto spend = spending(spent->script, last_of(pushed), last_of(items));
     std::ranges::copy(pushed, std::back_inserter(items));
     if (spend)
@@ -230,11 +274,14 @@ Checked<void> InputSignatures::check_final(const Map& answer) const
     std::erase_if(items, [](ByteView item) {
         return item.empty() || !secp256k1::parse_der_signature(item.first(item.size() - 1));
     });
-    return are_checkable(items, keys) ? check_ecdsa(items, keys, spend) : nothing;
+    if (!are_checkable(items, keys))
+        return nothing;
+    TRY(count_final(items, spend ? ByteView(spend->script) : ByteView()));
+    return check_ecdsa(items, keys, spend);
 }
 
 // The last two items are the script and the proof that the output allows it.
-Checked<void> InputSignatures::check_final_script_path(Views items) const
+Checked<void> InputSignatures::check_final_script_path(Views items)
 {
     if (items.size() < 2 || items.back().empty())
         return nothing;
@@ -242,9 +289,12 @@ Checked<void> InputSignatures::check_final_script_path(Views items) const
     const auto leaf = leaf_hash(control.front() & 0xfe, script);
     items.resize(items.size() - 2);
     const auto signatures = of_size(items, {64, 65});
-    const auto keys = of_size(script::pushes(script), {32});
+    auto keys = of_size(script::pushes(script), {32});
+    std::ranges::copy_if(of_size(items, {32}), std::back_inserter(keys),
+                         [&](ByteView item) { return script::names(script, item); });
     if (!are_checkable(signatures, keys))
         return nothing;
+    TRY(count_final(signatures, script));
     if (!allows(digests_.spent(number_)->script.subspan(2), control, leaf))
         return stranger;
     return check_schnorr(signatures, keys, leaf);

@@ -19,40 +19,65 @@ struct Spending {
     bool witness = false;
 };
 
+// A field that holds a signature, and in what words it is missed.
+struct SignatureField {
+    std::uint8_t type;
+    std::string_view missed;
+};
+const SignatureField* signature_field(ByteView key);
+
 // Judges the signatures that an answer adds to one input of the request: whether each is valid for this transaction,
 // covers what the input declares, and is by a key that can spend the input.
 class InputSignatures
 {
 public:
     // Everything given has to outlive this.
-    InputSignatures(const Document& request, const Digests& digests, std::size_t number)
-        : fields_(request.inputs[number]), transaction_(request.transaction), digests_(digests), number_(number)
+    InputSignatures(const Document& request, const Document& answer, const Digests& digests, std::size_t number)
+        : request_(request.inputs[number]),
+          answer_(answer.inputs[number]),
+          transaction_(request.transaction),
+          digests_(digests),
+          number_(number)
     {
     }
 
     // One signature in a field of its own.
-    Checked<void> check(ByteView key, ByteView signature) const;
+    Checked<void> check(ByteView key, ByteView signature);
 
-    // What spends an input that became final: signatures, one at least, among other things.
-    Checked<void> check_final(const Map& answer) const;
+    // What spends an input that became final: signatures, also the earlier ones, among other things.
+    Checked<void> check_final();
+
+    std::size_t added() const { return added_; }
+
+    // Not where the request doesn't say what is spent: then nobody here can tell what was signed.
+    bool is_verified() const { return is_verified_; }
 
 private:
     using Views = std::vector<ByteView>;
+
+    // A script, which either side may know: its hash proves it.
+    std::optional<ByteView> script(std::uint8_t type) const;
+
+    // Counts the new ones among the signatures of a final input. Earlier ones may be missing where the script tells
+    // that it needs no more.
+    Checked<void> count_final(Views signatures, ByteView script);
 
     Checked<void> check_type(std::uint8_t type, std::initializer_list<std::uint8_t> usual) const;
 
     // Each signature has to be by one of the keys: what spends an input doesn't say by which.
     Checked<void> check_ecdsa(const Views& signatures, const Views& keys, const std::optional<Spending>& spend) const;
-    Checked<void> check_schnorr(const Views& signatures, const Views& keys, std::optional<base::Digest> leaf) const;
+    Checked<void> check_schnorr(const Views& signatures, const Views& keys, std::optional<base::Digest> leaf);
 
-    Checked<void> check_key_path(ByteView signature) const;
-    Checked<void> check_script_path(ByteView key_and_leaf, ByteView signature) const;
-    Checked<void> check_final_script_path(Views items) const;
+    Checked<void> check_key_path(ByteView signature);
+    Checked<void> check_script_path(ByteView key_and_leaf, ByteView signature);
+    Checked<void> check_final_script_path(Views items);
 
-    const Map& fields_;
+    const Map &request_, &answer_;
     const Transaction& transaction_;
     const Digests& digests_;
     std::size_t number_;
+    std::size_t added_ = 0;
+    bool is_verified_ = true;
 };
 
 } // namespace keldo_cli::payload::psbt
