@@ -23,6 +23,7 @@ constexpr std::size_t most_calls = 256;
 constexpr int deepest = 3;
 
 constexpr MultiSend deployments[] = {
+    {"1.1.1", false, address("0x8D29bE29923b68abfDD21e541b9374737B49cdAD")},
     {"1.3.0", false, address("0xA238CBeb142c10Ef7Ad8442C6D1f9E89e07e7761")},
     {"1.3.0", false, address("0x998739BFdAAdde7C933B942a68053933098f9EDa")},
     {"1.3.0", false, address("0x0dFcccB95225ffB03c6FBB2559B530C2B7C8A912")},
