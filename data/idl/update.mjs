@@ -85,7 +85,7 @@ function unpack(from) {
 
 // Reduction.
 
-function reduced(address, { name, version, metadata, instructions, types }) {
+function reduced(address, { name, version, metadata, instructions, types = [] }) {
     const head = JSON.stringify({ address, name: name ?? metadata?.name, version: version ?? metadata?.version });
     const lines = (entries) => entries.map((entry) => JSON.stringify(entry, kept)).join(",\n");
     return [
