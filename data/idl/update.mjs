@@ -1,6 +1,6 @@
 // Writes the interface documents (Anchor's IDL) of the Solana programs beside itself: `node update.mjs`. Each comes from
 // a package of the npm registry and is reduced to what decoding needs, one instruction or type a line. To renew one,
-// raise its package's version here and run this again.
+// raise its package's version here and in ../LICENSES.md, and run this again.
 //
 // No package holds the documents of the programs below. Where there is a network, `anchor idl fetch ID` gets each from
 // the chain; saved here under its name, it is found by the next build.
@@ -67,8 +67,11 @@ const documents = [
 const temporary = mkdtempSync(join(tmpdir(), "idl-"));
 process.on("exit", () => rmSync(temporary, { recursive: true }));
 
+const licenses = readFileSync(join(import.meta.dirname, "../LICENSES.md"), "utf8").split("\n");
 const unpacked = {};
 for (const [name, program, from, path, read = json] of documents) {
+    if (!licenses.some((line) => line.includes(`/${name}.json`) && line.includes(` ${from} `)))
+        throw new Error(`LICENSES.md doesn't say that ${name}.json is from ${from}, and under which licence`);
     unpacked[from] ??= unpack(from);
     const document = read(join(unpacked[from], path));
     writeFileSync(join(import.meta.dirname, `${name}.json`), reduced(program, document));
@@ -85,7 +88,7 @@ function unpack(from) {
 
 // Reduction.
 
-function reduced(address, { name, version, metadata, instructions, types }) {
+function reduced(address, { name, version, metadata, instructions, types = [] }) {
     const head = JSON.stringify({ address, name: name ?? metadata?.name, version: version ?? metadata?.version });
     const lines = (entries) => entries.map((entry) => JSON.stringify(entry, kept)).join(",\n");
     return [

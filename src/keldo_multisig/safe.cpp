@@ -1,7 +1,6 @@
 #include "keldo_multisig/safe.h"
 
 #include "base/eip55.h"
-#include "base/hex.h"
 #include "base/result.h"
 
 #include <algorithm>
@@ -14,6 +13,7 @@ namespace
 {
 
 using Role = AnalyzedCall::Role;
+using base::address;
 using base::ByteView;
 template<class T>
 using Result = std::expected<T, std::string>;
@@ -22,27 +22,20 @@ constexpr std::uint8_t selector[] = {0x8d, 0x80, 0xff, 0x0a}; // multiSend(bytes
 constexpr std::size_t most_calls = 256;
 constexpr int deepest = 3;
 
-consteval Address address(std::string_view digits)
-{
-    Address out{};
-    for (std::size_t i = 0; i < out.size(); ++i)
-        out[i] = static_cast<std::uint8_t>(base::hex_digit(digits[2 * i]) << 4 | base::hex_digit(digits[2 * i + 1]));
-    return out;
-}
-
 constexpr MultiSend deployments[] = {
-    {"1.3.0", false, address("A238CBeb142c10Ef7Ad8442C6D1f9E89e07e7761")},
-    {"1.3.0", false, address("998739BFdAAdde7C933B942a68053933098f9EDa")},
-    {"1.3.0", false, address("0dFcccB95225ffB03c6FBB2559B530C2B7C8A912")},
-    {"1.3.0", true, address("40A2aCCbd92BCA938b02010E17A5b8929b49130D")},
-    {"1.3.0", true, address("A1dabEF33b3B82c7814B6D82A79e50F4AC44102B")},
-    {"1.3.0", true, address("f220D3b4DFb23C4ade8C88E526C1353AbAcbC38F")},
-    {"1.4.1", false, address("38869bf66a61cF6bDB996A6aE40D5853Fd43B526")},
-    {"1.4.1", false, address("309D0B190FeCCa8e1D5D8309a16F7e3CB133E885")},
-    {"1.4.1", true, address("9641d764fc13c8B624c04430C7356C1C7C8102e2")},
-    {"1.4.1", true, address("0408EF011960d02349d50286D20531229BCef773")},
-    {"1.5.0", false, address("218543288004CD07832472D464648173c77D7eB7")},
-    {"1.5.0", true, address("A83c336B20401Af773B6219BA5027174338D1836")},
+    {"1.1.1", false, address("0x8D29bE29923b68abfDD21e541b9374737B49cdAD")},
+    {"1.3.0", false, address("0xA238CBeb142c10Ef7Ad8442C6D1f9E89e07e7761")},
+    {"1.3.0", false, address("0x998739BFdAAdde7C933B942a68053933098f9EDa")},
+    {"1.3.0", false, address("0x0dFcccB95225ffB03c6FBB2559B530C2B7C8A912")},
+    {"1.3.0", true, address("0x40A2aCCbd92BCA938b02010E17A5b8929b49130D")},
+    {"1.3.0", true, address("0xA1dabEF33b3B82c7814B6D82A79e50F4AC44102B")},
+    {"1.3.0", true, address("0xf220D3b4DFb23C4ade8C88E526C1353AbAcbC38F")},
+    {"1.4.1", false, address("0x38869bf66a61cF6bDB996A6aE40D5853Fd43B526")},
+    {"1.4.1", false, address("0x309D0B190FeCCa8e1D5D8309a16F7e3CB133E885")},
+    {"1.4.1", true, address("0x9641d764fc13c8B624c04430C7356C1C7C8102e2")},
+    {"1.4.1", true, address("0x0408EF011960d02349d50286D20531229BCef773")},
+    {"1.5.0", false, address("0x218543288004CD07832472D464648173c77D7eB7")},
+    {"1.5.0", true, address("0xA83c336B20401Af773B6219BA5027174338D1836")},
 };
 
 Result<ByteView> take(base::Cursor& input, std::uint64_t size)

@@ -157,8 +157,7 @@ DecodedInstructions decode_instructions(const trenvik::Message& message, std::st
     return decoded;
 }
 
-void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner,
-                             std::string_view sender)
+void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner)
 {
     Rows fields;
     if (outer.depth > max_depth) {
@@ -169,7 +168,7 @@ void show_inner_instructions(Shown& shown, std::size_t place, const Instruction&
         for (std::size_t i = 0; i < inner.size(); ++i) {
             auto instruction = inner[i];
             instruction.depth = outer.depth + 1;
-            instruction.sender = sender;
+            instruction.sender = outer.sender;
             instruction.idls = outer.idls;
             fields.push_back(frame(instruction, show(instruction)));
         }

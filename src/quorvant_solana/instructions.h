@@ -56,9 +56,8 @@ struct DecodedInstructions {
 DecodedInstructions decode_instructions(const trenvik::Message& message, std::string_view sender,
                                         const ConfidentialTransferHints& hints, const IdlRegistry& idls);
 
-// Shows the instructions that another one carries, in whose name `sender` acts, and puts them at a place of its rows.
+// Shows the instructions that another one carries, and puts them at a place of its rows.
 // If one of them can't be read, then neither can the one that carries it.
-void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner,
-                             std::string_view sender);
+void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner);
 
 } // namespace quorvant_solana

@@ -35,7 +35,7 @@ struct Instruction {
     base::ByteView data;
     std::size_t index = 0;        // its place in the message or in the instruction that holds it, from 0
     std::size_t depth = 0;        // how many instructions it lies within
-    std::string_view sender = {}; // who is asked to sign, or the wallet that acts by an inner instruction, if known
+    std::string_view sender = {}; // who is asked to sign
     const IdlRegistry* idls = nullptr;
     std::optional<std::uint64_t> confidential_transfer_hint = {};
     std::span<const trenvik::CompiledInstruction> siblings = {}; // all instructions of the message, this one among them

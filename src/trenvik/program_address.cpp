@@ -2,6 +2,8 @@
 
 #include "base/hash.h"
 
+#include <initializer_list>
+
 #include <sodium/crypto_core_ed25519.h>
 
 namespace trenvik
@@ -22,8 +24,7 @@ bool is_on_curve(const Address& address)
     return crypto_core_ed25519_add(sum.data(), address.data(), base_point.data()) == 0;
 }
 
-} // namespace
-
+// The address that a program derives from seeds. It is no point of the curve, so that nobody can have its key.
 Address find_program_address(std::initializer_list<base::ByteView> seeds, const Address& program)
 {
     base::Sha256 start;
@@ -38,6 +39,8 @@ Address find_program_address(std::initializer_list<base::ByteView> seeds, const 
     }
     return address;
 }
+
+} // namespace
 
 Address get_associated_token_address_with_program_id(const Address& wallet, const Address& mint,
                                                      const Address& token_program)

@@ -68,6 +68,32 @@ TEST(SolanaConverter, ShowsEachTransaction)
         test::expect_text(name, outline(convert(transaction.get<std::string>(), options)));
 }
 
+// The words about the recipient of a swap, however deep it lies.
+std::string words_about_recipient(const quorvant::SignablePayloadField& field)
+{
+    const auto* address = field.as<quorvant::SignablePayloadFieldAddressV2>();
+    if (address != nullptr && field.common.label == "Recipient")
+        return address->name + (address->badge_text ? " [" + *address->badge_text + "]" : "");
+    std::string text;
+    if (const auto* preview = field.as<quorvant::SignablePayloadFieldPreviewLayout>())
+        for (const auto& row : preview->expanded->fields)
+            text += words_about_recipient(row.signable_payload_field);
+    return text;
+}
+
+// The payer is asked to sign. A wallet that acts within another instruction may be anybody's.
+TEST(SolanaConverter, CallsNoStrangersAccountTheSigners)
+{
+    std::string text;
+    for (const auto& [name, transaction] : fixtures()["swaps"].items()) {
+        text += name + ": ";
+        for (const auto& field : convert(transaction.get<std::string>()).fields)
+            text += words_about_recipient(field);
+        text += "\n";
+    }
+    test::expect_text("swaps", text);
+}
+
 // Whoever sends a request may describe the program as they like, but neither unnoticed nor with words that forge rows.
 TEST(SolanaConverter, ShowsAnUnknownProgramByTheCallersDocument)
 {

@@ -1,9 +1,13 @@
 #include "base/base58.h"
 #include "base/log.h"
+#include "data/idl.h"
 #include "quorvant_solana/arg_rendering.h"
 #include "quorvant_solana/idl_registry.h"
 #include "quorvant_solana/preset.h"
 #include "tests/support.h"
+
+#include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -152,6 +156,23 @@ TEST(IdlRegistry, TakesDocumentsThatAreMissingHere)
         instruction.idls = &idls;
         EXPECT_EQ(show(instruction).title, fmt::format("{} (IDL)", known.name));
     }
+}
+
+// A program and its document find each other by a name alone. If they don't, people sign what they can't read.
+TEST(IdlRegistry, FindsEachDocument)
+{
+    std::set<std::string_view> names{"exponent_core", "futarchy",          "jupiter_smart_wallet",
+                                     "limit_order_2", "nft_candy_machine", "ntbundle",
+                                     "onreapp",       "swap_orchestrator"}; // in no package
+    for (const auto& file : data::idl) {
+        names.insert(file.name);
+        const auto known = std::ranges::find(programs(), file.name, &Program::idl);
+        ASSERT_NE(known, programs().end()) << "no program has the document " << file.name;
+        const auto id = base::base58(known->id);
+        EXPECT_EQ(nlohmann::json::parse(file.text).value("address", id), id) << file.name;
+    }
+    for (const auto& known : programs())
+        EXPECT_TRUE(known.idl.empty() || names.contains(known.idl)) << known.name << ": " << known.idl;
 }
 
 TEST(IdlRegistry, KnowsItsOwnPrograms)

@@ -10,20 +10,7 @@ namespace quorvant_ethereum::uniswap
 namespace
 {
 
-// Reads an address while compiling; a wrong one doesn't compile.
-consteval Address address(std::string_view text)
-{
-    if (text.size() != 42 || !text.starts_with("0x"))
-        throw "an address has 40 digits behind 0x";
-    Address bytes{};
-    for (std::size_t i = 0; i < 40; ++i) {
-        const int digit = base::hex_digit(text[i + 2]);
-        if (digit < 0)
-            throw "an address has hexadecimal digits alone";
-        bytes[i / 2] = static_cast<std::uint8_t>(bytes[i / 2] * 16 + digit);
-    }
-    return bytes;
-}
+using base::address;
 
 // The first routers have other commands than the later ones.
 enum class Version : std::uint8_t { First, Later };
@@ -104,20 +91,20 @@ struct Token {
     std::uint64_t chain_id;
     std::string_view symbol;
     std::string_view name;
-    std::string_view address;
+    Address contract;
     std::uint8_t decimals;
 };
 
 constexpr Token tokens[] = {
-    {1, "WETH", "WETH9", "0xc02aaa39b223fe8d0a0e5c4f27ead9083c756cc2", 18},
-    {10, "WETH", "WETH9", "0x4200000000000000000000000000000000000006", 18},
-    {137, "WETH", "WETH9", "0x7ceb23fd6bc0add59e62ac25578270cff1b9f619", 18},
-    {8453, "WETH", "WETH9", "0x4200000000000000000000000000000000000006", 18},
-    {42161, "WETH", "WETH9", "0x82af49447d8a07e3bd95bd0d56f35241523fbab1", 18},
-    {1, "USDC", "USD Coin", "0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48", 6},
-    {1, "USDT", "Tether USD", "0xdac17f958d2ee523a2206206994597c13d831ec7", 6},
-    {1, "DAI", "Dai Stablecoin", "0x6b175474e89094c44da98b954eedeac495271d0f", 18},
-    {1, "SETH", "SETH", "0xe71bdfe1df69284f00ee185cf0d95d0c7680c0d4", 18},
+    {1, "WETH", "WETH9", address("0xc02aaa39b223fe8d0a0e5c4f27ead9083c756cc2"), 18},
+    {10, "WETH", "WETH9", address("0x4200000000000000000000000000000000000006"), 18},
+    {137, "WETH", "WETH9", address("0x7ceb23fd6bc0add59e62ac25578270cff1b9f619"), 18},
+    {8453, "WETH", "WETH9", address("0x4200000000000000000000000000000000000006"), 18},
+    {42161, "WETH", "WETH9", address("0x82af49447d8a07e3bd95bd0d56f35241523fbab1"), 18},
+    {1, "USDC", "USD Coin", address("0xa0b86991c6218b36c1d19d4a2e9eb0ce3606eb48"), 6},
+    {1, "USDT", "Tether USD", address("0xdac17f958d2ee523a2206206994597c13d831ec7"), 6},
+    {1, "DAI", "Dai Stablecoin", address("0x6b175474e89094c44da98b954eedeac495271d0f"), 18},
+    {1, "SETH", "SETH", address("0xe71bdfe1df69284f00ee185cf0d95d0c7680c0d4"), 18},
 };
 
 } // namespace
@@ -130,8 +117,8 @@ void register_contracts(ContractRegistry& registry)
     }
     for (const auto& token : tokens)
         (void)registry.register_token(token.chain_id,
-                                      {std::string(token.symbol), std::string(token.name), std::string(token.address),
-                                       TokenStandard::Erc20, token.decimals});
+                                      {std::string(token.symbol), std::string(token.name),
+                                       base::prefixed_hex(token.contract), TokenStandard::Erc20, token.decimals});
 }
 
 bool is_first_router(std::uint64_t chain_id, const Address& router)

@@ -37,14 +37,19 @@ bool is_derived(const Account* account, const Account* wallet, const Account* mi
 
 Ownership ownership(const Described& described, const Account& recipient, const Account* wallet, const Account* mint)
 {
-    const auto sender = described.instruction->sender;
+    const auto& instruction = *described.instruction;
     const auto* program = described.account("token_program");
     const bool is_token_program =
         !is_known(program) || std::ranges::find(token_programs, *program->address) != std::end(token_programs);
-    if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program || sender.empty())
+    if (!is_known(&recipient) || !is_known(wallet) || !is_known(mint) || !is_token_program)
         return Ownership::Unverified;
-    // A wallet that acts for the sender may be a delegate's, and then its accounts are somebody else's.
-    return wallet->text == sender && is_derived(&recipient, wallet, mint) ? Ownership::Own : Ownership::Other;
+    if (!is_derived(&recipient, wallet, mint))
+        return Ownership::Other;
+    if (wallet->text == instruction.sender)
+        return Ownership::Own;
+    // A wallet that acts for the sender may be a delegate's, and then its accounts are somebody else's. One that acts
+    // within another instruction may be a shared wallet, and whether the sender has a part in it only the chain knows.
+    return instruction.depth == 0 ? Ownership::Other : Ownership::Unverified;
 }
 
 quorvant::AnnotatedPayloadField create_recipient_field(const Account& recipient, Ownership ownership)

@@ -1,11 +1,9 @@
-#include "base/base58.h"
 #include "base/hex.h"
 #include "quorvant/field_builders.h"
 #include "quorvant_solana/arg_rendering.h"
 #include "quorvant_solana/instructions.h"
 #include "quorvant_solana/presets.h"
 #include "quorvant_solana/presets/described.h"
-#include "trenvik/program_address.h"
 #include "trenvik/vault_message.h"
 
 #include <algorithm>
@@ -40,17 +38,6 @@ Rows::iterator find_row(Rows& rows, std::string_view label)
     });
 }
 
-// The vault acts for the multisig. A batch doesn't say which vault it belongs to, so nobody is known to act.
-std::string sender_of(const Described& described, const std::optional<std::uint8_t>& vault_index)
-{
-    const auto* multisig = described.account("multisig");
-    if (!vault_index || !is_known(multisig))
-        return "";
-    return base::base58(trenvik::find_program_address(
-        {base::bytes_of("multisig"), *multisig->address, base::bytes_of("vault"), base::ByteView(&*vault_index, 1)},
-        described.program->id));
-}
-
 void show_message(const Described& described, Shown& shown, const Value& args, const trenvik::Message& message)
 {
     std::optional<std::uint8_t> vault_index;
@@ -75,7 +62,7 @@ void show_message(const Described& described, Shown& shown, const Value& args, c
     rows.erase(find_row(rows, "args"));
     rows.insert(find_row(rows, "Discriminator") + 1, details.begin(), details.end());
     Instructions inner(message);
-    show_inner_instructions(shown, rows.size() - 1, *described.instruction, inner, sender_of(described, vault_index));
+    show_inner_instructions(shown, rows.size() - 1, *described.instruction, inner);
 }
 
 } // namespace

@@ -270,10 +270,8 @@ std::expected<void, std::string> sign(Shown& shown, Parts& parts)
     parts.texts.push_back(std::to_string(compiled.size()));
     shown.expanded.push_back(create_text_field("Inner Instruction Count", parts.texts.back()));
     append_authentication(shown.expanded, parts.rest);
-    // The first form acts for the wallet's own account, the others for the one that holds its assets.
-    const auto sender = parts.instruction.account(parts.row.tag == 4 ? 0 : 1);
     Instructions inner(parts.instruction.accounts, compiled);
-    show_inner_instructions(shown, shown.expanded.size(), parts.instruction, inner, sender);
+    show_inner_instructions(shown, shown.expanded.size(), parts.instruction, inner);
     return {};
 }
 

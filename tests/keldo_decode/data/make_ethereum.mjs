@@ -107,8 +107,8 @@ const multiSend = calls => ({
     to: MULTI_SEND, value: '0', operation: 1,
     data: call('multiSend(bytes)', encodeMultiSendData(calls.map(one => ({ operation: 0, data: '0x', value: '0', ...one })))),
 });
-const deployments = ['1.3.0', '1.4.1', '1.5.0'].flatMap(version => [getMultiSendDeployments, getMultiSendCallOnlyDeployments]
-    .flatMap(find => Object.values(find({ version }).deployments).map(({ address }) => address)));
+const deployments = ['1.1.1', '1.3.0', '1.4.1', '1.5.0'].flatMap(version => [getMultiSendDeployments, getMultiSendCallOnlyDeployments]
+    .flatMap(find => Object.values(find({ version })?.deployments ?? {}).map(({ address }) => address)));
 
 const requests = {
     payment: ethereum(ether),

@@ -1,10 +1,11 @@
 // Writes transactions.json: unsigned transactions in hex as the chain's own SDKs make them.
-// Run it in a folder outside of this tree where
+// Copy it and instructions.json into a folder outside of this tree where
 //     npm install @solana/web3.js@1 @solana/spl-token@0.4 @solana-program/token-2022@0.20 \
 //                 @sqds/multisig@2 @swig-wallet/coder@2 @swig-wallet/lib@2
 // has been done:
 //     node make_transactions.mjs > transactions.json
 import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import * as web3 from '@solana/web3.js';
 import * as token from '@solana/spl-token';
 import * as squads from '@sqds/multisig';
@@ -241,6 +242,10 @@ const transactions = {
         swigSign(coder.getSignV1InstructionCodec, [raw(programOwner, 'c0ffee', alice)],
                  bytes(slotAndCounter, new Uint8Array(65).fill(9))),
         swigSign(coder.getSignV2InstructionCodec, [], passkey)),
+    // The payer's accounts, paid out to the wallet and to the payer.
+    swig_closing_accounts: legacy(swigSign(coder.getSignV2InstructionCodec, [
+        token.createCloseAccountInstruction(source, assets, payer),
+        token.createCloseAccountInstruction(source, payer, payer)], new Uint8Array([2]))),
     swig_actions: legacy(create(3, Buffer.from(secp256k1Key, 'hex'), everyAction)),
     swig_roles: legacy(
         create(1, payer.toBytes(), hiddenAll),
@@ -272,6 +277,27 @@ const transactions = {
         token.createAssociatedTokenAccountIdempotentInstruction(payer, source, payer, mint),
         token.createRecoverNestedInstruction(source, usdc, destination, delegate, mint, payer)),
     unknown_program: legacy(raw(programOwner, 'c0ffee', alice, bob), raw(programOwner, '')),
+};
+
+// Swaps of the payer's tokens, which a wallet makes into an account of its own or of somebody else.
+const { jupiter_exact_out: exactOut } = JSON.parse(readFileSync('instructions.json'));
+const own = (of, owner) => token.getAssociatedTokenAddressSync(of, owner, true);
+const swap = (by, owner = by) => raw(new PublicKey(exactOut.program), exactOut.data, by, own(usdc, payer),
+                                     own(token.NATIVE_MINT, owner), ...exactOut.accounts.slice(3).map((text) => new PublicKey(text)));
+const approve = (delegate) => token.createApproveInstruction(own(usdc, payer), delegate, payer, 1_500_000);
+const swigSwap = (...instructions) => swigSign(coder.getSignV2InstructionCodec, instructions, new Uint8Array([2]));
+const swaps = {
+    'payer, into its own account': legacy(swap(payer)),
+    'payer, into a stranger\'s': legacy(swap(payer, bob)),
+    'delegate, into its own': legacy(approve(delegate), swap(delegate)),
+    'Swig wallet, into its own': legacy(approve(assets), swigSwap(swap(assets))),
+    'Swig wallet, into a stranger\'s': legacy(approve(assets), swigSwap(swap(assets, bob))),
+    'payer within a Swig wallet, into its own': legacy(swigSwap(swap(payer))),
+    'payer within a Swig wallet, into the wallet\'s': legacy(swigSwap(swap(payer, assets))),
+    'vault, into its own': legacy(approve(vaultPda), vaultTransaction([swap(vaultPda)])),
+    'vault within a Swig wallet, into its own': legacy(approve(vaultPda), swigSwap(vaultTransaction([swap(vaultPda)]))),
+    'Swig wallet within a vault, into its own': legacy(approve(assets), vaultTransaction([swigSwap(swap(assets))])),
+    'Swig wallet within another, into its own': legacy(approve(alice), swigSwap(swigSwap(swap(alice)))),
 };
 
 // What a machine gets of a transaction, in borsh: here by the layout alone.
@@ -313,5 +339,5 @@ const machineOutput = Buffer.concat([
     text(recentBlockhash), list([Buffer.concat([text(table.toBase58()), list([word(32, 1)]), list([word(32, 2), word(32, 0)])])]),
     list([]), some(word(8, 7))]);
 
-console.log(JSON.stringify({ transactions, machine: { transaction: machineRead, output: machineOutput.toString('hex') } },
+console.log(JSON.stringify({ transactions, swaps, machine: { transaction: machineRead, output: machineOutput.toString('hex') } },
                            null, 1));
