@@ -399,8 +399,8 @@ std::string describe(const CLI::ParseError& error, const CLI::App& app, const st
 
 Usage mistake(const CLI::App& app, std::string_view what)
 {
-    return {2,
-            fmt::format("error: {}\n\n{}\nFor more information, try '{} --help'.\n", what, usage(app), full_name(app))};
+    return {2, fmt::format("error: {}\n\n{}\nFor more information, try '{} --help'.\n", text::neutralize_message(what),
+                           usage(app), full_name(app))};
 }
 
 // The tree of commands. Parsing fills the record of the command that was given, and then `cli` with it.

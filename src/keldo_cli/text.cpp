@@ -17,21 +17,23 @@ bool is_plain(std::string_view text, std::size_t max_bytes)
     return true;
 }
 
-std::string escape_json(std::string_view json)
+namespace
+{
+
+// Puts something else in the place of each character that could mislead, but keeps the lines.
+template<class Replace>
+std::string replace_controls(std::string_view text, Replace replace)
 {
     std::string out;
-    while (!json.empty()) {
-        const auto character = base::take_character(json);
+    while (!text.empty()) {
+        const auto character = base::take_character(text);
         if (character == '\n' || !base::is_control_or_bidi(character))
             base::append_utf8(out, character);
         else
-            out += fmt::format("\\u{:04x}", static_cast<std::uint32_t>(character));
+            out += replace(character);
     }
     return out;
 }
-
-namespace
-{
 
 // Where the last column of a line begins: behind its last run of two spaces and more, or at its first word.
 std::size_t last_column(std::string_view line)
@@ -56,6 +58,16 @@ void wrap_line(std::string& out, std::string_view line, std::size_t width)
 }
 
 } // namespace
+
+std::string escape_json(std::string_view json)
+{
+    return replace_controls(json, [](char32_t c) { return fmt::format("\\u{:04x}", static_cast<std::uint32_t>(c)); });
+}
+
+std::string neutralize_lines(std::string_view text)
+{
+    return replace_controls(text, [](char32_t) { return "\ufffd"; });
+}
 
 std::string wrap(std::string_view text, std::size_t width)
 {

@@ -46,7 +46,7 @@ void warn_about(const proposals::Listing& listing, const Home& home)
     const auto& skipped = listing.skipped;
     for (std::size_t i = 0; i < std::min(skipped.size(), max_named); ++i)
         notice(fmt::format("warning: skipped unreadable inbox entry {}: {}\n", base::quote(skipped[i].name),
-                           base::neutralize(skipped[i].reason)));
+                           text::neutralize_message(skipped[i].reason)));
     if (const auto malformed = std::ranges::count(skipped, false, &proposals::Skipped::is_closed); malformed > 0)
         notice(fmt::format("warning: {} unreadable entries; `proposals archive --malformed` moves them aside\n",
                            malformed));

@@ -311,7 +311,7 @@ Outcome<Proposal> Store::import_response(const std::string& id, const SignedResp
     if (!observed)
         console::notice(fmt::format("the signature is stored, but the exchange can't say whether the account's signers "
                                     "are still the same: {}\n",
-                                    observed.error().message()));
+                                    text::neutralize_message(observed.error().message())));
     TRY(proposal.expect_current());
     return proposal.view();
 }
