@@ -73,7 +73,9 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_THAT(run({"sign", proposal["id"], "--expected-sha256", proposal["sha256"], "--session", "bob"}).err,
                 HasSubstr("no pinned Keldo named bob"));
     desk.restart_phone({"--vanish", "m1"});
-    EXPECT_THAT(sign(proposal, desk.link).err, HasSubstr("Keldo ended the connection before M2"));
+    EXPECT_THAT(sign(proposal, desk.link).err,
+                AllOf(StartsWith("If Keldo no longer lists this computer, run `keldo-cli pair` again.\n"),
+                      HasSubstr("Keldo ended the connection before M2")));
     EXPECT_EQ(status(proposal), "pending");
 
     desk.restart_phone({"--refuse", "1", "no"});
