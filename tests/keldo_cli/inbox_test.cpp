@@ -86,6 +86,18 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_THAT(sign(proposal, desk.link).err, AllOf(HasSubstr(uncertain), HasSubstr("is no longer pending")));
 }
 
+// Who took it for lost would propose it again, and pay twice.
+TEST_F(Inbox, CallsNothingLostWhileThePhoneAsks)
+{
+    const auto proposal = propose();
+    desk.restart_phone({"--hang", "request"});
+    const auto asking = desk.start({"proposals", "sign", proposal["id"], "--expected-sha256", proposal["sha256"],
+                                    "--session", "alice", "--tcp", desk.address()});
+    asking->wait_for("Sending approved proposal");
+    EXPECT_THAT(sign(proposal, desk.link).err, StartsWith("Error: proposal is busy in another process\n"));
+    EXPECT_EQ(status(proposal), "uncertain");
+}
+
 TEST_F(Inbox, TakesNoRequestThatNobodyCouldSign)
 {
     test::fill(desk / "request", "\x45psbt\xff");

@@ -57,10 +57,11 @@ void warn_about(const proposals::Listing& listing, const Home& home)
                            listing.omitted));
 }
 
-// Nobody can tell from here whether the phone signed.
+// Nobody can tell from here whether the phone signed. While another process waits for its answer, it may still do so.
 void warn_if_uncertain(const Store& store, const std::string& id)
 {
-    if (const auto proposal = store.show(id); proposal && proposal->status == proposals::Status::Uncertain)
+    const auto lock = store.lock(id);
+    if (const auto proposal = store.show(id); lock && proposal && proposal->status == proposals::Status::Uncertain)
         notice("This proposal is \"uncertain\": Keldo had it, and no signature came back. Look at the chain before you "
                "propose it again.\n");
 }
