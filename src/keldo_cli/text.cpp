@@ -35,11 +35,14 @@ std::string replace_controls(std::string_view text, Replace replace)
     return out;
 }
 
-// Where the last column of a line begins: behind its last run of two spaces and more, or at its first word.
+// Where the last column of a line begins: behind its last run of two spaces and more, or at its first word. A label
+// such as "Error: " stands before the column, so that no part of an error begins a line.
 std::size_t last_column(std::string_view line)
 {
     const auto gap = line.rfind("  ");
-    return gap == line.npos ? 0 : gap + 2;
+    const auto start = gap == line.npos ? 0 : gap + 2;
+    const auto label = line.find(": ", start);
+    return label < line.find(' ', start) ? label + 2 : start;
 }
 
 void wrap_line(std::string& out, std::string_view line, std::size_t width)
