@@ -2,6 +2,8 @@
 
 #include "base/result.h"
 #include "base/text.h"
+#include "keldo_cli/text.h"
+#include "keldo_cli/version.h"
 
 #include <algorithm>
 #include <charconv>
@@ -19,8 +21,6 @@ namespace keldo_cli
 {
 namespace
 {
-
-constexpr std::string_view version = "keldo-cli 0.1.0";
 
 // What turns an argument's text into a value: the value, or what is wrong with the text.
 template<class T>
@@ -399,8 +399,8 @@ std::string describe(const CLI::ParseError& error, const CLI::App& app, const st
 
 Usage mistake(const CLI::App& app, std::string_view what)
 {
-    return {2,
-            fmt::format("error: {}\n\n{}\nFor more information, try '{} --help'.\n", what, usage(app), full_name(app))};
+    return {2, fmt::format("error: {}\n\n{}\nFor more information, try '{} --help'.\n", text::neutralize_message(what),
+                           usage(app), full_name(app))};
 }
 
 // The tree of commands. Parsing fills the record of the command that was given, and then `cli` with it.
@@ -507,7 +507,7 @@ private:
         } catch (const Usage& usage) {
             return std::unexpected(usage);
         } catch (const CLI::CallForVersion&) {
-            return std::unexpected(Usage{0, fmt::format("{}\n", version)});
+            return std::unexpected(Usage{0, fmt::format("keldo-cli {}\n", version)});
         } catch (const CLI::CallForHelp&) {
             return std::unexpected(Usage{0, help(given())});
         } catch (const CLI::ParseError& error) {

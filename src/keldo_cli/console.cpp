@@ -58,7 +58,7 @@ Outcome<void> print(std::string_view text)
 
 void notice(std::string_view text)
 {
-    (void)write_all(STDERR_FILENO, text::wrap(text, width_of(STDERR_FILENO)));
+    (void)write_all(STDERR_FILENO, text::wrap(text::neutralize_lines(text), width_of(STDERR_FILENO)));
 }
 
 std::expected<std::optional<std::string>, error::Io> read_line()

@@ -1,5 +1,6 @@
 #include "keldo_cli/coordinator.h"
 
+#include "keldo_cli/console.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/envelope.h"
 
@@ -125,8 +126,10 @@ Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link
 
 Result<Session> reach(const StaticKey& key, const Pinned& phone, Transport& link, Entropy& entropy)
 {
-    auto established = TRY(handshake(key, phone, link, entropy));
-    return std::get<Session>(std::move(established));
+    auto established = handshake(key, phone, link, entropy);
+    if (!established && established.error().as<error::PeerHungUp>() != nullptr)
+        console::notice("If Keldo no longer lists this computer, run `keldo-cli pair` again.\n");
+    return std::get<Session>(TRY(std::move(established)));
 }
 
 Result<UrMessage> exchange(const StaticKey& key, const Pinned& phone, UrMessage request, Transport& link,

@@ -1,25 +1,12 @@
 #include "keldo_cli/failure.h"
 
+#include "keldo_cli/text.h"
+
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
 namespace keldo_cli
 {
-namespace
-{
-
-std::string indented(std::string_view text, std::size_t columns)
-{
-    std::string out;
-    for (const char c : text) {
-        out += c;
-        if (c == '\n')
-            out.append(columns, ' ');
-    }
-    return out;
-}
-
-} // namespace
 
 Failure::Failure(const Error& error) : Failure(error.message())
 {
@@ -40,13 +27,14 @@ std::string Failure::line() const
 
 std::string Failure::report() const
 {
-    std::string out = fmt::format("Error: {}", message());
+    const auto shown = [&](std::size_t i) { return text::neutralize_message(chain_[i]); };
+    std::string out = "Error: " + shown(0);
     if (chain_.size() > 1)
         out += "\n\nCaused by:";
     if (chain_.size() == 2)
-        out += fmt::format("\n    {}", indented(chain_[1], 4));
+        out += "\n    " + shown(1);
     for (std::size_t i = 1; chain_.size() > 2 && i < chain_.size(); ++i)
-        out += fmt::format("\n{:>5}: {}", i - 1, indented(chain_[i], 7));
+        out += fmt::format("\n{:>5}: {}", i - 1, shown(i));
     return out + '\n';
 }
 

@@ -173,7 +173,8 @@ Outcome<Value> run(const Operation::ReceiveResponse& asked, Desk& desk)
     const auto is_answer = [&](base::ByteView scanned) {
         const auto response = read_answer(request, scanned);
         if (!response)
-            console::notice(fmt::format("passed over another answer: {}\n", response.error().message()));
+            console::notice(
+                fmt::format("passed over another answer: {}\n", text::neutralize_message(response.error().message())));
         return response.has_value();
     };
     const auto body = TRY(receive::scan(UrType::KeldoHypercoreSignature, phone_limit, is_answer));

@@ -17,27 +17,32 @@ bool is_plain(std::string_view text, std::size_t max_bytes)
     return true;
 }
 
-std::string escape_json(std::string_view json)
+namespace
+{
+
+// Puts something else in the place of each character that could mislead, but keeps the lines.
+template<class Replace>
+std::string replace_controls(std::string_view text, Replace replace)
 {
     std::string out;
-    while (!json.empty()) {
-        const auto character = base::take_character(json);
+    while (!text.empty()) {
+        const auto character = base::take_character(text);
         if (character == '\n' || !base::is_control_or_bidi(character))
             base::append_utf8(out, character);
         else
-            out += fmt::format("\\u{:04x}", static_cast<std::uint32_t>(character));
+            out += replace(character);
     }
     return out;
 }
 
-namespace
-{
-
-// Where the last column of a line begins: behind its last run of two spaces and more, or at its first word.
+// Where the last column of a line begins: behind its last run of two spaces and more, or at its first word. A label
+// such as "Error: " stands before the column, so that no part of an error begins a line.
 std::size_t last_column(std::string_view line)
 {
     const auto gap = line.rfind("  ");
-    return gap == line.npos ? 0 : gap + 2;
+    const auto start = gap == line.npos ? 0 : gap + 2;
+    const auto label = line.find(": ", start);
+    return label < line.find(' ', start) ? label + 2 : start;
 }
 
 void wrap_line(std::string& out, std::string_view line, std::size_t width)
@@ -56,6 +61,16 @@ void wrap_line(std::string& out, std::string_view line, std::size_t width)
 }
 
 } // namespace
+
+std::string escape_json(std::string_view json)
+{
+    return replace_controls(json, [](char32_t c) { return fmt::format("\\u{:04x}", static_cast<std::uint32_t>(c)); });
+}
+
+std::string neutralize_lines(std::string_view text)
+{
+    return replace_controls(text, [](char32_t) { return "\ufffd"; });
+}
 
 std::string wrap(std::string_view text, std::size_t width)
 {

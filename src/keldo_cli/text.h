@@ -15,6 +15,16 @@ inline std::string neutralize_label(std::string_view label)
     return base::neutralize(label, 256);
 }
 
+// A message that may hold words from outside, as it may be shown: they get no line of their own, nor enough room to
+// push everything else off the screen.
+inline std::string neutralize_message(std::string_view message)
+{
+    return base::neutralize(message, 512);
+}
+
+// A text whose line breaks are the program's own, and stay.
+std::string neutralize_lines(std::string_view text);
+
 // Whether a text is one that a person may give something as its name: UTF-8 without control characters.
 bool is_plain(std::string_view text, std::size_t max_bytes);
 

@@ -104,6 +104,7 @@ TEST(CommandLine, RefusesWhatDoesNotFitTogether)
         {"qr send f --fps ", "cannot parse float from empty string"},
         {"qr send f --fragment-len 1.5", "not a whole number"},
         {"init --force=false", "force"},
+        {"peers \x1b[2J\nUsage:", "unexpected argument '\ufffd[2J\ufffdUsage:'"},
     };
     for (const auto& [line, reason] : refused) {
         SCOPED_TRACE(line);

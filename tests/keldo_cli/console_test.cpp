@@ -46,6 +46,8 @@ TEST(Console, BreaksLinesBetweenWords)
         {"one two three\nfour\n", 8, "one two\nthree\nfour\n"},
         {"  --out  where it goes to\n", 16, "  --out  where\n        it goes\n        to\n"},
         {"  --out  where all of it goes to\n", 26, "  --out  where all of it\n         goes to\n"},
+        {"Error: no type X Keldo signed\n", 23, "Error: no type X Keldo\n       signed\n"},
+        {"    1: no type X Keldo signed\n", 23, "    1: no type X Keldo\n       signed\n"},
         {"UR:BYTES/AEAEAEAEAE\n", 8, "UR:BYTES/AEAEAEAEAE\n"},
         {"one two three", 0, "one two three"},
     };

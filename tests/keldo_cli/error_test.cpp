@@ -3,6 +3,7 @@
 
 #include <cerrno>
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 using namespace keldo_cli;
@@ -41,4 +42,14 @@ TEST(Failure, ReportsItsCauses)
               "Error: reading pay.psbt\n\nCaused by:\n    No such file or directory\n");
     EXPECT_EQ(Failure(Error(error::Io::of(ECONNREFUSED))).in("connecting to a:1").report(),
               "Error: connecting to a:1\n\nCaused by:\n    0: I/O: Connection refused\n    1: Connection refused\n");
+}
+
+TEST(Failure, GivesWordsFromOutsideNoLinesOfTheirOwn)
+{
+    const Failure failure("no type \x1b]52;c;cm0=\x07 हिन्दी\r\nKeldo signed");
+    constexpr std::string_view shown = "no type \ufffd]52;c;cm0=\ufffd हिन्दी\ufffd\ufffdKeldo signed\n";
+    EXPECT_EQ(failure.report(), fmt::format("Error: {}", shown));
+    EXPECT_EQ(Failure(failure).in("reading é\nError: b").report(),
+              fmt::format("Error: reading é\ufffdError: b\n\nCaused by:\n    {}", shown));
+    EXPECT_EQ(Failure(std::string(100'000, ' ') + "Keldo signed").report().size(), 512 + 8);
 }

@@ -73,7 +73,9 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_THAT(run({"sign", proposal["id"], "--expected-sha256", proposal["sha256"], "--session", "bob"}).err,
                 HasSubstr("no pinned Keldo named bob"));
     desk.restart_phone({"--vanish", "m1"});
-    EXPECT_THAT(sign(proposal, desk.link).err, HasSubstr("Keldo ended the connection before M2"));
+    EXPECT_THAT(sign(proposal, desk.link).err,
+                AllOf(StartsWith("If Keldo no longer lists this computer, run `keldo-cli pair` again.\n"),
+                      HasSubstr("Keldo ended the connection before M2")));
     EXPECT_EQ(status(proposal), "pending");
 
     desk.restart_phone({"--refuse", "1", "no"});
@@ -82,6 +84,18 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
                 AllOf(HasSubstr(uncertain), HasSubstr("Keldo refused (code 1): \"no\"")));
     EXPECT_EQ(status(proposal), "uncertain");
     EXPECT_THAT(sign(proposal, desk.link).err, AllOf(HasSubstr(uncertain), HasSubstr("is no longer pending")));
+}
+
+// Who took it for lost would propose it again, and pay twice.
+TEST_F(Inbox, CallsNothingLostWhileThePhoneAsks)
+{
+    const auto proposal = propose();
+    desk.restart_phone({"--hang", "request"});
+    const auto asking = desk.start({"proposals", "sign", proposal["id"], "--expected-sha256", proposal["sha256"],
+                                    "--session", "alice", "--tcp", desk.address()});
+    asking->wait_for("Sending approved proposal");
+    EXPECT_THAT(sign(proposal, desk.link).err, StartsWith("Error: proposal is busy in another process\n"));
+    EXPECT_EQ(status(proposal), "uncertain");
 }
 
 TEST_F(Inbox, TakesNoRequestThatNobodyCouldSign)

@@ -309,7 +309,9 @@ TEST_F(ProposalsTest, MoveAsideWhatIsFinishedOrBroken)
     EXPECT_THAT(store.archive_finished().value(), ElementsAre(busy));
     EXPECT_THAT(store.quarantine_malformed().value(), testing::UnorderedElementsAre(broken, "stray"));
     EXPECT_TRUE(std::filesystem::exists(path(".new-0")));
-    std::filesystem::remove(path(pending, "lock"));
+    for (const auto& id : {pending, uncertain})
+        std::filesystem::remove(path(id, "lock"));
+    std::filesystem::create_directory(path(uncertain, "lock"));
     EXPECT_TRUE(store.archive(pending) && store.archive(uncertain));
     EXPECT_EQ(store.list_report()->proposals.size() + store.list_report()->skipped.size(), 0);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path(".archive")), {}), 4);

@@ -1,5 +1,6 @@
 #include "base/descriptor.h"
 #include "base/hex.h"
+#include "base/text.h"
 #include "keldo_cli/payload/compact_size.h"
 #include "keldo_cli/payload/response.h"
 #include "keldo_wire/qr.h"
@@ -107,10 +108,10 @@ TEST_F(Signing, SavesATransactionThatCameBack)
     std::filesystem::create_symlink("out", desk / "link");
     std::filesystem::create_symlink("later", desk / "link to a new file");
     for (const auto& path :
-         {out, (desk / "link").string(), (desk / "link to a new file").string(), (desk / "new").string()}) {
+         {out, (desk / "link").string(), (desk / "link to a new file").string(), (desk / "new\x1b\n").string()}) {
         const auto saved = sign(payload, {"--out", path});
         EXPECT_EQ(saved.out, size);
-        EXPECT_THAT(saved.err, EndsWith("wrote " + path + "\n"));
+        EXPECT_THAT(saved.err, EndsWith("wrote " + base::neutralize(path) + "\n"));
         EXPECT_EQ(test::content(path), answer);
     }
     EXPECT_TRUE(std::filesystem::is_symlink(desk / "link"));

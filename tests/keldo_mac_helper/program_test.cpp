@@ -56,6 +56,7 @@ TEST(HelperProgram, AnswersEveryCommandLine)
         invalid("scan-qr", "--device", uuid),
         invalid("scan-qr", "--verbose", "1"),
         {{"decode-qr", "/no/such.png"}, 1, prefix + "cannot read /no/such.png: No such file or directory"},
+        {{"decode-qr", "/é\x1b[2J\n/b"}, 1, prefix + "cannot read /é\ufffd[2J\ufffd/b: No such file or directory"},
     };
     for (const auto& [arguments, status, err] : cases) {
         const auto finished = run(arguments);

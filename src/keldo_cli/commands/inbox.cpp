@@ -46,7 +46,7 @@ void warn_about(const proposals::Listing& listing, const Home& home)
     const auto& skipped = listing.skipped;
     for (std::size_t i = 0; i < std::min(skipped.size(), max_named); ++i)
         notice(fmt::format("warning: skipped unreadable inbox entry {}: {}\n", base::quote(skipped[i].name),
-                           base::neutralize(skipped[i].reason)));
+                           text::neutralize_message(skipped[i].reason)));
     if (const auto malformed = std::ranges::count(skipped, false, &proposals::Skipped::is_closed); malformed > 0)
         notice(fmt::format("warning: {} unreadable entries; `proposals archive --malformed` moves them aside\n",
                            malformed));
@@ -57,10 +57,11 @@ void warn_about(const proposals::Listing& listing, const Home& home)
                            listing.omitted));
 }
 
-// Nobody can tell from here whether the phone signed.
+// Nobody can tell from here whether the phone signed. While another process waits for its answer, it may still do so.
 void warn_if_uncertain(const Store& store, const std::string& id)
 {
-    if (const auto proposal = store.show(id); proposal && proposal->status == proposals::Status::Uncertain)
+    const auto lock = store.lock(id);
+    if (const auto proposal = store.show(id); lock && proposal && proposal->status == proposals::Status::Uncertain)
         notice("This proposal is \"uncertain\": Keldo had it, and no signature came back. Look at the chain before you "
                "propose it again.\n");
 }

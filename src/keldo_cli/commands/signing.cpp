@@ -113,7 +113,7 @@ Outcome<void> print_response(payload::Answer response, const std::optional<Path>
 
     const auto saved = out && raw ? save_out(*out, *raw, files::Existing::Replace) : Outcome<void>();
     if (out && raw && saved) {
-        notice(fmt::format("wrote {}\n", out->string()));
+        notice(fmt::format("wrote {}\n", base::neutralize(out->string())));
         return printed;
     }
     // The text of every other answer holds it whole.

@@ -23,7 +23,6 @@ namespace
 
 using std::chrono::seconds;
 
-constexpr std::size_t max_requests = 32;
 constexpr std::size_t max_proposals = 1000;
 constexpr std::size_t max_listing = 786'431;
 constexpr std::size_t room_for_answers = 65'536; // of all phones and the exchange
@@ -264,7 +263,7 @@ Outcome<Prepared> Store::prepare(const std::string& id, const std::string& signe
     auto proposal = TRY(Held::open(root_, id));
     auto& state = proposal.state;
     TRY(proposal.expect_at_most(Status::Quorum, "proposal no longer accepts preparations"));
-    if (state.requests.size() >= max_requests)
+    if (state.requests.size() >= State::max_requests)
         return refuse("too many preparations; create a new proposal");
     TRY(proposal.refresh(client));
     TRY(check_expiry(proposal.snapshot.request));
@@ -312,7 +311,7 @@ Outcome<Proposal> Store::import_response(const std::string& id, const SignedResp
     if (!observed)
         console::notice(fmt::format("the signature is stored, but the exchange can't say whether the account's signers "
                                     "are still the same: {}\n",
-                                    observed.error().message()));
+                                    text::neutralize_message(observed.error().message())));
     TRY(proposal.expect_current());
     return proposal.view();
 }

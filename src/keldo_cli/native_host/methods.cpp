@@ -13,6 +13,7 @@
 #include "keldo_cli/native_host/pairing.h"
 #include "keldo_cli/pin.h"
 #include "keldo_cli/text.h"
+#include "keldo_cli/version.h"
 #include "keldo_wire/entropy.h"
 
 #include <algorithm>
@@ -199,7 +200,7 @@ Outcome<Value> info(Host&, const Empty&)
     auto capabilities = signing::capabilities();
     capabilities.insert(capabilities.begin(), {"qr", "ble"});
     capabilities.push_back("hypercore");
-    return Value{{"protocolVersion", 1}, {"version", "0.1.0"}, {"capabilities", std::move(capabilities)}};
+    return Value{{"protocolVersion", 1}, {"version", version}, {"capabilities", std::move(capabilities)}};
 }
 
 // Phones.
@@ -278,7 +279,7 @@ Outcome<Value> prepare(Host& host, const signing::Prepare& asked)
     TRY(qr_signing::check_output(result, "QR request exceeds native output limit"));
     host.answer = scan::Slot(prepared.request.type().answer.type);
     host.prepared = std::move(prepared);
-    host.extend(std::chrono::seconds(300));
+    host.extend(std::chrono::seconds(signing::lifetime));
     return result;
 }
 
@@ -318,7 +319,7 @@ Outcome<Value> prepare_qr_signing(Host& host, const qr_signing::Prepare& asked)
     auto session = TRY(qr_signing::Session::prepare(host.home, asked, now()));
     auto offer = session.offer();
     host.qr_session = std::move(session);
-    host.extend(std::chrono::seconds(600));
+    host.extend(std::chrono::seconds(qr_signing::lifetime));
     return offer;
 }
 

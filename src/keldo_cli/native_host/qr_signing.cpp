@@ -23,7 +23,6 @@ namespace json = base::json;
 using keldo_wire::qr::UrType;
 
 constexpr std::size_t max_source = 4 << 20;
-constexpr std::uint64_t lifetime = 600; // seconds
 
 constexpr json::Field prepare_fields[] = {
     json::field<&Prepare::proposal_id>("proposalId"),

@@ -29,6 +29,8 @@ struct Prepare {
     static const base::json::Record record;
 };
 
+inline constexpr std::uint64_t lifetime = 600; // of a session, in seconds
+
 // A request whose codes are on the screen. The proposal that it came from is nobody else's until this is gone.
 class Session
 {

@@ -34,7 +34,6 @@ using keldo_keys::Scheme;
 using keldo_wire::qr::UrType;
 
 constexpr std::size_t max_hex = 524'288;
-constexpr std::uint64_t lifetime = 300; // seconds
 
 constexpr json::Field prepare_fields[] = {
     json::field<&Prepare::account_export_hex>("accountExportHex"),

@@ -37,6 +37,8 @@ struct Prepare {
     static const base::json::Record record;
 };
 
+inline constexpr std::uint64_t lifetime = 300; // of a prepared request, in seconds
+
 // A request that waits for its answer.
 struct Prepared {
     std::string token; // the extension shows it with the answer

@@ -22,7 +22,7 @@ Outcome<void> Store::archive(std::string_view id) const
 {
     const auto folder = TRY(directory(id));
     base::Descriptor lock;
-    if (TRY(folder.has("lock")))
+    if (folder.open("lock")) // without a usable one, nobody can be signing
         lock = TRY(this->lock(id));
     return move_aside(id, ".archive", id);
 }

@@ -71,6 +71,9 @@ public:
     Outcome<Proposal> show(std::string_view id) const;
     Outcome<Proposal> reject(std::string_view id) const;
 
+    // Keeps every other process from changing a proposal, until the descriptor is closed.
+    Outcome<base::Descriptor> lock(std::string_view id) const;
+
     // Only what has the digest that the user approved is sent, and only once.
     Outcome<Signed> sign_with(std::string_view id, std::string_view expected_sha256, const Road& road) const;
 
@@ -107,7 +110,6 @@ private:
     Outcome<bool> exists() const;
     Outcome<Folder> directory(std::string_view id) const;
     Outcome<Stored> load(std::string_view id, Results results) const;
-    Outcome<base::Descriptor> lock(std::string_view id) const;
     Outcome<void> finish(const Proposal& proposal) const;
 
     Outcome<QrClaim> claim(std::string_view id, std::string_view expected_sha256, const ClaimWords& words) const;

@@ -112,7 +112,7 @@ Outcome<void> Held::load(const Folder& root, const std::string& id)
     snapshot = TRY(load_snapshot(folder_, id));
     TRY(check_reservation(root, snapshot));
     state = TRY(read<State>(folder_, "state.json", max_document));
-    if (state.requests.size() > 32 || state.approvals.size() > 10)
+    if (state.requests.size() > State::max_requests || state.approvals.size() > 10)
         return refuse("invalid collection bounds");
     TRY(check_requests(snapshot.request, state));
     TRY(check_answers(*this));

@@ -1,5 +1,6 @@
 #include "keldo_cli/hypercore/store/identity.h"
 
+#include "base/decimal.h"
 #include "base/hash.h"
 #include "base/hex.h"
 
@@ -14,16 +15,6 @@ namespace
 {
 
 constexpr std::string_view nobody = "0x0000000000000000000000000000000000000000";
-
-// Without the zeros that may stand at the end of a fraction.
-std::string shortest(std::string amount)
-{
-    if (amount.contains('.'))
-        amount.erase(amount.find_last_not_of('0') + 1);
-    if (amount.ends_with('.'))
-        amount.pop_back();
-    return amount;
-}
 
 } // namespace
 
@@ -58,7 +49,7 @@ Outcome<std::string> lasting_identity(const Request& request)
     auto plain = request;
     plain.expires_after.reset();
     if (const auto amount = (*plain.action).find("amount"); amount != (*plain.action).end() && amount->is_string())
-        *amount = shortest(amount->get<std::string>());
+        *amount = base::trim_zeros(amount->get<std::string>());
     return native_identity(plain, std::string(nobody));
 }
 

@@ -40,6 +40,8 @@ struct Snapshot {
 
 // What becomes of it.
 struct State {
+    static constexpr std::size_t max_requests = 32;
+
     std::vector<SignedResponse> approvals; // by signer
     std::optional<SignedResponse> leader_response;
     std::vector<Request> requests; // that went to phones
