@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/json.h"
+#include "keldo_cli/failure.h"
 #include "keldo_wire/account_export.h"
 
 #include <cstdint>
@@ -38,6 +39,9 @@ struct Receipt {
 
     Receipt() = default;
     Receipt(const keldo_wire::account_export::AccountExport& account, std::string_view from);
+
+    // The account that it tells of, as it stands there: nothing has been validated.
+    Outcome<keldo_wire::account_export::AccountExport> account() const;
 
     static const base::json::Record record;
 };

@@ -28,52 +28,12 @@ constexpr std::string_view limits = "Synthetic QA only. Use a disposable unfunde
                                     "broadcast, chain acceptance, Safe "
                                     "quorum or SWIG authorization.";
 
-Outcome<base::Bytes> unhex(std::string_view digits, std::string_view refusal)
-{
-    auto bytes = base::unhex(digits);
-    if (!bytes)
-        return refuse(refusal);
-    return *std::move(bytes);
-}
-
 Outcome<void> validate_account(const AccountExport& account)
 {
     TRY(during("invalid public account export", account.validate()));
     if (TRY(account_sync::receiving_address(account)) != account.value)
         return refuse("exported address does not match its public key");
     return {};
-}
-
-Outcome<AccountExport> account_of(const Receipt& receipt)
-{
-    if (receipt.version != 1)
-        return refuse("unsupported account receipt version");
-    if (receipt.source != "bluetooth_paired" && receipt.source != "qr_unauthenticated")
-        return refuse("unknown receipt source");
-    if (receipt.network != (receipt.testnet ? "testnet" : "mainnet"))
-        return refuse("receipt network mismatch");
-    if (receipt.scope != "address" && receipt.scope != "watch_only")
-        return refuse("unknown disclosure scope");
-
-    AccountExport account;
-    using keldo_wire::account_export::ExportScope;
-    account.scope = receipt.scope == "address" ? ExportScope::Address : ExportScope::WatchOnly;
-    if (const auto& body = receipt.watch_only) {
-        const auto type = TRY(UrType::from_str(body->ur_type));
-        account.watch_only = {type, TRY(unhex(body->cbor_hex, "invalid watch-only hex"))};
-    }
-    account.public_key = TRY(unhex(receipt.public_key_hex, "invalid public-key hex"));
-    account.chain = receipt.chain;
-    account.testnet = receipt.testnet;
-    account.account_label = receipt.account_label;
-    account.account_index = receipt.account_index;
-    account.path = receipt.path;
-    account.index = receipt.index;
-    account.value = receipt.value;
-    account.is_public_key = receipt.is_public_key;
-    account.key_scheme = receipt.key_scheme;
-    TRY(validate_account(account));
-    return account;
 }
 
 json::Value shown(const Scenario& scenario)
@@ -125,7 +85,9 @@ Outcome<AccountExport> parse_account_receipt(base::ByteView bytes)
     auto receipt = json::from_text<Receipt>(base::text_of(bytes));
     if (!receipt)
         return std::unexpected(Failure(receipt.error()).in("expected a keldo-cli receive account receipt"));
-    return account_of(*receipt);
+    auto account = TRY(receipt->account());
+    TRY(validate_account(account));
+    return account;
 }
 
 Outcome<Generated> generate(std::string_view scenario_id, const AccountExport& account)

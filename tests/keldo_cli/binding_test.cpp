@@ -11,6 +11,7 @@
 #include "keldo_wire/urtypes/zcash.h"
 #include "quorvant_ethereum/transaction.h"
 #include "quorvant_intents/message.h"
+#include "tests/phone/psbt.h"
 #include "tests/phone/sign.h"
 #include "tests/phone/wallet.h"
 #include "tests/secp256k1.h"
@@ -360,6 +361,19 @@ TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
     expect_judgements("psbt.json", [](base::Bytes document) {
         return UrMessage{UrType::CryptoPsbt, keldo_wire::urtypes::psbt_to_cbor(document)};
     });
+}
+
+// It is written apart from the coordinator, reads only PSBTs of version 0, and runs only the usual scripts.
+TEST(Binding, AgreesWithTheCheckThatPeopleCanRunThemselves)
+{
+    for (const auto& row : nlohmann::json::parse(test::data("psbt.json"))) {
+        const auto name = row["name"].get<std::string>();
+        const bool is_readable = !name.contains("version 2") && !name.contains("by script") &&
+                                 !name.contains("all at once") && !name.contains("declared type");
+        const auto document = [&](const char* member) { return test::unhex(row[member].get<std::string>()); };
+        const auto signatures = phone::check_psbt(document("request"), document("answer"));
+        EXPECT_EQ(signatures && *signatures > 0, is_readable && row["refusal"] == "") << name;
+    }
 }
 
 TEST(Binding, ComparesAReturnedPcztAndVerifiesWhatWasAdded)

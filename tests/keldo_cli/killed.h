@@ -19,10 +19,10 @@ inline bool is_about_to_change(pid_t process)
     __ptrace_syscall_info call = {};
     if (::ptrace(PTRACE_GET_SYSCALL_INFO, process, sizeof call, &call) <= 0 || call.op != PTRACE_SYSCALL_INFO_ENTRY)
         return false;
-    constexpr long only_look[] = {SYS_read,   SYS_close,     SYS_fstat,      SYS_newfstatat,     SYS_lstat,
-                                  SYS_stat,   SYS_statx,     SYS_getdents64, SYS_lseek,          SYS_fcntl,
-                                  SYS_access, SYS_getrandom, SYS_brk,        SYS_mmap,           SYS_munmap,
-                                  SYS_futex,  SYS_mprotect,  SYS_getpid,     SYS_clock_nanosleep};
+    constexpr long only_look[] = {SYS_read,      SYS_close,      SYS_fstat,  SYS_newfstatat,
+                                  SYS_statx,     SYS_getdents64, SYS_lseek,  SYS_fcntl,
+                                  SYS_getrandom, SYS_brk,        SYS_mmap,   SYS_munmap,
+                                  SYS_futex,     SYS_mprotect,   SYS_getpid, SYS_clock_nanosleep};
     return std::ranges::find(only_look, static_cast<long>(call.entry.nr)) == std::end(only_look);
 }
 

@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "keldo_cli/coordinator/receive.h"
 #include "keldo_cli/home.h"
+#include "keldo_cli/receipt.h"
 #include "keldo_cli/receive.h"
 #include "keldo_wire/account_sync.h"
 #include "keldo_wire/entropy.h"
@@ -13,6 +14,8 @@
 #include <sys/stat.h>
 
 using namespace keldo_cli;
+using keldo_wire::account_export::AccountExport;
+using keldo_wire::account_export::ExportScope;
 using keldo_wire::account_sync::AddressSyncRequestV2;
 using keldo_wire::qr::UrType;
 using test::repeat;
@@ -113,6 +116,23 @@ TEST(Receive, PrintsTheAccountThatTheCameraSees)
   }
 }
 )");
+}
+
+TEST(Receive, FindsInAReceiptAllThatWasWrittenThere)
+{
+    const AccountExport account = {ExportScope::WatchOnly,
+                                   "bitcoin",
+                                   true,
+                                   "Savings",
+                                   1,
+                                   "m/86'/1'/1'/0/2",
+                                   2,
+                                   "tb1p",
+                                   true,
+                                   {3, 4},
+                                   {{UrType::CryptoAccount, {5, 6}}},
+                                   "secp256k1"};
+    EXPECT_EQ(Receipt(account, "qr_unauthenticated").account().value(), account);
 }
 
 TEST(Receive, EndsWithACompanionThatHasNoCamera)

@@ -126,6 +126,27 @@ TEST_F(Signing, SavesATransactionThatCameBack)
     EXPECT_FALSE(std::filesystem::exists(desk / "signature"));
 }
 
+TEST_F(Signing, IsConfirmedByAProgramThatKnowsOnlyWhatWasAskedAndAnswered)
+{
+    const std::string payment = "0x02e10107021e82520894111111111111111111111111111111111111111182303980c0\n";
+    const auto bytes = test::unhex(payment.substr(2, payment.size() - 3));
+    const auto asked = file("payment.hex", payment), psbt = file("psbt", "psbt\xff");
+    const auto answer = file("answer", sign(asked, {"--chain-id", "1"}).out);
+    const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
+        {"ethereum", asked, answer, "Checked: 0x9858effd232b4033e47d90003d41ec34ecaeda94 signed exactly this"},
+        {"ethereum", file("payment", base::text_of(bytes)), answer, "Checked: 0x9858effd232b4033e47d90003d41ec34ec"},
+        {"ethereum", psbt, answer, "check-answer: this is no transaction that can be read: "},
+        {"ethereum", asked, asked, "check-answer: there is no signature in the output\n"},
+        {"ethereum", asked, file("short", "signature[0]: 00"), "check-answer: this is no signature of an Ethereum"},
+        {"bitcoin", psbt, psbt, "check-answer: the PSBT is cut off or damaged\n"},
+        {"bitcoin", asked, asked, "check-answer: this is no PSBT\n"},
+    };
+    for (const auto& [chain, request, response, words] : cases) {
+        const auto checked = test::run("check-answer", {chain, request, response});
+        EXPECT_THAT(checked.out + checked.err, HasSubstr(words));
+    }
+}
+
 TEST_F(Signing, SaysWhatIsWrongBeforeThePhoneIsAsked)
 {
     const auto payload = file("payload", zcash_transaction().first);

@@ -1,10 +1,13 @@
 #include "tests/phone/psbt.h"
 
 #include "base/hash.h"
+#include "keldo_cli/payload/script.h"
 #include "tests/phone/wallet.h"
 
 #include <map>
 #include <optional>
+#include <span>
+#include <stdexcept>
 #include <vector>
 
 #include <secp256k1_extrakeys.h>
@@ -17,15 +20,29 @@ namespace
 
 using base::Bytes;
 using base::ByteView;
+using keldo_cli::payload::script::can_spend;
+using keldo_cli::payload::script::has_form;
+using keldo_cli::payload::script::pushes;
 using Map = std::map<Bytes, Bytes>;
 
 // The keys of an input's map that matter here.
 constexpr std::uint8_t previous_transaction = 0x00, previous_output = 0x01, partial_signature = 0x02,
                        sighash_type = 0x03, redeem_script = 0x04, witness_script = 0x05, derivation = 0x06,
-                       taproot_signature = 0x13, taproot_derivation = 0x16, taproot_internal_key = 0x17,
+                       final_script = 0x07, final_witness = 0x08, taproot_signature = 0x13,
+                       taproot_script_signature = 0x14, taproot_derivation = 0x16, taproot_internal_key = 0x17,
                        taproot_merkle_root = 0x18;
 
-constexpr std::uint8_t sighash_all = 1;
+constexpr std::uint8_t sighash_default = 0, sighash_all = 1;
+
+constexpr auto invalid = "a signature isn't valid for this transaction";
+constexpr auto partial = "a signature doesn't cover the whole transaction";
+constexpr auto unknown_script = "an input isn't spent as its script asks, or in a way that can't be checked here";
+
+// What can't be done with a PSBT, in words for who handed it over.
+[[noreturn]] void refuse(const char* why)
+{
+    throw std::runtime_error(why);
+}
 
 void put_size(Bytes& out, std::uint64_t size)
 {
@@ -46,17 +63,23 @@ void put_sized(Bytes& out, ByteView bytes)
     base::append(out, bytes);
 }
 
-// Reads on, or throws: what it reads was made by the tests.
+// Reads on, or throws.
 class Reader
 {
 public:
     explicit Reader(ByteView bytes) : rest_(bytes) {}
 
-    ByteView bytes(std::uint64_t count) { return rest_.take(count).value(); }
+    ByteView bytes(std::uint64_t count)
+    {
+        const auto taken = rest_.take(count);
+        if (!taken)
+            refuse("the PSBT is cut off or damaged");
+        return *taken;
+    }
     template<class Int>
     Int little_endian()
     {
-        return rest_.take_little_endian<Int>().value();
+        return base::read_little_endian<Int>(bytes(sizeof(Int)));
     }
     std::uint64_t size()
     {
@@ -68,8 +91,6 @@ public:
                                : little_endian<std::uint64_t>();
     }
     Bytes sized() { return base::copy(bytes(size())); }
-    bool done() const { return rest_.done(); }
-    ByteView rest() const { return rest_.rest(); }
 
 private:
     base::Cursor rest_;
@@ -101,7 +122,7 @@ struct Transaction {
     {
         Reader reader(bytes);
         version = reader.little_endian<std::uint32_t>();
-        const bool witness = reader.rest()[0] == 0;
+        const bool witness = Reader(reader).little_endian<std::uint8_t>() == 0;
         if (witness)
             reader.bytes(2);
         for (auto count = reader.size(); count > 0; --count) {
@@ -182,15 +203,16 @@ base::Digest tagged_hash(std::string_view tag, ByteView message)
     return base::sha256({hash, hash, message});
 }
 
-// BIP-341, for a spend by key with the default sighash type.
-base::Digest taproot_digest(const Transaction& transaction, std::size_t signed_input, const std::vector<Output>& spent)
+// BIP-341, for a spend by key.
+base::Digest taproot_digest(const Transaction& transaction, std::size_t signed_input, const std::vector<Output>& spent,
+                            std::uint8_t type)
 {
     Bytes amounts, scripts;
     for (const auto& [amount, script] : spent) {
         base::append(amounts, base::little_endian(amount));
         put_sized(scripts, script);
     }
-    Bytes out{0, 0};
+    Bytes out{0, type};
     base::append(out, base::little_endian(transaction.version));
     base::append(out, base::little_endian(transaction.lock_time));
     for (const auto& part :
@@ -217,42 +239,104 @@ base::ByteArray<64> taproot_sign(const wallet::Key& key, ByteView merkle_root, c
     return signature;
 }
 
-// The last byte of a signature in a PSBT tells what it covers.
-bool verify(ByteView signature, const base::Digest& digest, ByteView key)
-{
-    if (signature.empty() || signature.back() != sighash_all)
-        return false;
-    const auto compact = base::secp256k1::parse_der_signature(signature.first(signature.size() - 1));
-    return compact && base::secp256k1::verify(*compact, digest, key);
-}
-
 Bytes field(const Map& map, std::uint8_t key)
 {
     const auto found = map.find({key});
     return found == map.end() ? Bytes{} : found->second;
 }
 
-bool starts_with(ByteView script, std::initializer_list<std::uint8_t> first, std::size_t size)
+bool is_script_hash(ByteView script)
 {
-    return script.size() == size && std::equal(first.begin(), first.end(), script.begin());
+    return has_form(script, {0xa9, 20}, 23);
+}
+bool is_witness_script_hash(ByteView script)
+{
+    return has_form(script, {0, 32}, 34);
+}
+bool is_taproot(ByteView script)
+{
+    return has_form(script, {0x51, 32}, 34);
 }
 
-// The digest that a key of an input signs, by the kind of script that the input spends.
-base::Digest digest(const Transaction& transaction, std::size_t i, const Map& input, const Output& spent)
+Bytes script_for(ByteView key_hash)
 {
-    auto script = spent.script;
-    const auto redeem = field(input, redeem_script);
-    if (!redeem.empty())
+    Bytes script{0x76, 0xa9, 20};
+    base::append(script, key_hash);
+    script.insert(script.end(), {0x88, 0xac});
+    return script;
+}
+
+// Any `needed` of these keys may spend.
+Bytes script_for(std::size_t needed, const std::vector<ByteView>& keys)
+{
+    constexpr std::size_t number = 0x50;
+    Bytes script{static_cast<std::uint8_t>(number + needed)};
+    for (const auto key : keys)
+        put_sized(script, key);
+    script.insert(script.end(), {static_cast<std::uint8_t>(number + keys.size()), 0xae});
+    return script;
+}
+
+// The script that has to be satisfied to spend an output, which its signatures cover.
+struct Lock {
+    Bytes script;
+    bool witness = false;
+    std::uint64_t amount = 0;
+};
+
+// The scripts given are those whose hashes the output may hold.
+Lock lock_of(const Output& spent, ByteView redeem, ByteView witness)
+{
+    constexpr auto another = "an input has another script than the output that it spends";
+    if (spent.script.empty())
+        refuse("the PSBT doesn't say what an input spends");
+    ByteView script = spent.script;
+    if (is_script_hash(script)) {
+        if (!base::equal(base::hash160(redeem), script.subspan(2, 20)))
+            refuse(another);
         script = redeem;
-    if (starts_with(script, {0, 20}, 22)) {
-        Bytes code{0x76, 0xa9, 20};
-        code.insert(code.end(), script.begin() + 2, script.end());
-        code.insert(code.end(), {0x88, 0xac});
-        return segwit_digest(transaction, i, code, spent.amount);
     }
-    if (starts_with(script, {0, 32}, 34))
-        return segwit_digest(transaction, i, field(input, witness_script), spent.amount);
-    return legacy_digest(transaction, i, script);
+    if (has_form(script, {0, 20}, 22))
+        return {script_for(script.subspan(2)), true, spent.amount};
+    if (!is_witness_script_hash(script))
+        return {base::copy(script), false, spent.amount};
+    if (!base::equal(base::sha256(witness), script.subspan(2)))
+        refuse(another);
+    return {base::copy(witness), true, spent.amount};
+}
+
+base::Digest digest(const Transaction& transaction, std::size_t i, const Lock& lock)
+{
+    return lock.witness ? segwit_digest(transaction, i, lock.script, lock.amount)
+                        : legacy_digest(transaction, i, lock.script);
+}
+
+bool is_valid(ByteView signature, const base::Digest& digest, ByteView key)
+{
+    if (signature.empty() || signature.back() != sighash_all)
+        refuse(partial);
+    const auto compact = base::secp256k1::parse_der_signature(signature.first(signature.size() - 1));
+    return compact && base::secp256k1::verify(*compact, digest, key);
+}
+
+ByteView take_last(std::vector<ByteView>& items)
+{
+    if (items.empty())
+        return {};
+    const auto last = items.back();
+    items.pop_back();
+    return last;
+}
+
+std::vector<Bytes> witness_items(const Bytes& witness)
+{
+    std::vector<Bytes> items;
+    if (witness.empty())
+        return items;
+    Reader reader(witness);
+    for (auto count = reader.size(); count > 0; --count)
+        items.push_back(reader.sized());
+    return items;
 }
 
 // The key that an origin (a fingerprint, then indices) names, if it is of this phone's seed.
@@ -271,7 +355,7 @@ std::optional<wallet::Key> own_key(ByteView origin)
 class Psbt
 {
 public:
-    explicit Psbt(ByteView bytes) : reader_(bytes.subspan(5)), global_(read_map()), transaction_(field(global_, 0))
+    explicit Psbt(ByteView bytes) : reader_(behind_magic(bytes)), global_(read_map()), transaction_(unsigned_one())
     {
         for (std::size_t i = 0; i < transaction_.inputs.size(); ++i)
             inputs_.push_back(read_map());
@@ -290,20 +374,19 @@ public:
         return signatures;
     }
 
-    bool has_same_transaction(const Psbt& other) const { return field(global_, 0) == field(other.global_, 0); }
-
-    // Throws at the first signature that isn't valid.
-    std::size_t check_signatures() const
+    // How many signatures the answer to this PSBT holds. Throws at the first that isn't valid for the transaction.
+    std::size_t check(const Psbt& answer) const
     {
+        if (field(global_, 0) != field(answer.global_, 0))
+            refuse("this PSBT holds another transaction");
         std::size_t signatures = 0;
-        for (std::size_t i = 0; i < inputs_.size(); ++i)
-            for (const auto& [name, value] : inputs_[i]) {
-                if (name[0] != partial_signature)
-                    continue;
-                if (!verify(value, digest(transaction_, i, inputs_[i], spent_[i]), ByteView(name).subspan(1)))
-                    throw std::runtime_error("a signature isn't valid for this transaction");
-                ++signatures;
-            }
+        for (std::size_t i = 0; i < inputs_.size(); ++i) {
+            const auto& input = answer.inputs_[i];
+            for (const auto& [name, value] : input)
+                signatures += check_field(i, input, name, value);
+            if (input.contains({final_script}) || input.contains({final_witness}))
+                signatures += check_final(i, field(input, final_script), witness_items(field(input, final_witness)));
+        }
         return signatures;
     }
 
@@ -327,7 +410,8 @@ private:
             const auto key = own_key(value);
             if (!key || !base::equal(key->public_key, name.subspan(1)))
                 return false;
-            const auto signature = wallet::sign_ecdsa(*key, digest(transaction_, i, input, spent_[i]), sighash_all);
+            const auto lock = lock_of(spent_[i], field(input, redeem_script), field(input, witness_script));
+            const auto signature = wallet::sign_ecdsa(*key, digest(transaction_, i, lock), sighash_all);
             Bytes entry{partial_signature};
             base::append(entry, key->public_key);
             return input.emplace(entry, signature).second;
@@ -336,11 +420,87 @@ private:
             const auto key = own_key(value.subspan(1));
             if (!key || !base::equal(field(input, taproot_internal_key), ByteView(key->public_key).subspan(1)))
                 return false;
-            const auto signature =
-                taproot_sign(*key, field(input, taproot_merkle_root), taproot_digest(transaction_, i, spent_));
+            const auto signature = taproot_sign(*key, field(input, taproot_merkle_root),
+                                                taproot_digest(transaction_, i, spent_, sighash_default));
             return input.emplace(Bytes{taproot_signature}, base::copy(signature)).second;
         }
         return false;
+    }
+
+    // Whether a field holds a signature, which is valid then.
+    bool check_field(std::size_t i, const Map& input, ByteView name, ByteView value) const
+    {
+        if (name[0] == taproot_script_signature)
+            refuse(unknown_script);
+        if (name.size() == 1 && name[0] == taproot_signature) {
+            check_taproot(i, value);
+            return true;
+        }
+        if (name[0] != partial_signature)
+            return false;
+        const auto key = name.subspan(1);
+        const auto script = [&](std::uint8_t kind) { // the request's where the answer leaves it out
+            return field(input.contains({kind}) ? input : inputs_[i], kind);
+        };
+        const auto lock = lock_of(spent_[i], script(redeem_script), script(witness_script));
+        if (!can_spend(key, lock.script))
+            refuse("a signature is by a key that can't spend its input");
+        if (!is_valid(value, digest(transaction_, i, lock), key))
+            refuse(invalid);
+        return true;
+    }
+
+    void check_taproot(std::size_t i, ByteView signature) const
+    {
+        const bool has_type = signature.size() == 65;
+        const auto type = has_type ? signature.back() : sighash_default;
+        if (has_type && type != sighash_all)
+            refuse(partial);
+        const auto& script = spent_[i].script;
+        if ((signature.size() != 64 && !has_type) || !is_taproot(script) ||
+            !base::secp256k1::verify_schnorr(base::to_array<64>(signature),
+                                             taproot_digest(transaction_, i, spent_, type),
+                                             base::to_array<32>(ByteView(script).subspan(2))))
+            refuse(invalid);
+    }
+
+    // Does what a node does with an input that a wallet has completed, for the scripts that ask for a key's signature
+    // or for several of some keys.
+    std::size_t check_final(std::size_t i, const Bytes& script, const std::vector<Bytes>& witness) const
+    {
+        const auto& spent = spent_[i];
+        if (is_taproot(spent.script) && script.empty() && witness.size() == 1) {
+            check_taproot(i, witness.front());
+            return 1;
+        }
+        // Where an output holds a script's hash, the script itself stands behind what satisfies it.
+        auto pushed = pushes(script);
+        std::vector<ByteView> items(witness.begin(), witness.end());
+        const auto redeem = is_script_hash(spent.script) ? take_last(pushed) : ByteView();
+        const bool is_hashed_again = is_witness_script_hash(redeem.empty() ? spent.script : redeem);
+        const auto lock = lock_of(spent, redeem, is_hashed_again ? take_last(items) : ByteView());
+        const auto signed_digest = digest(transaction_, i, lock);
+        const auto& stack = lock.witness ? items : pushed;
+        if (!(lock.witness ? pushed : items).empty())
+            refuse(unknown_script);
+
+        if (stack.size() == 2 && lock.script == script_for(base::hash160(stack[1]))) {
+            if (!is_valid(stack[0], signed_digest, stack[1]))
+                refuse(invalid);
+            return 1;
+        }
+        // Before the signatures stands an item that nobody reads. They come in the order of their keys.
+        const auto keys = pushes(lock.script);
+        if (stack.size() < 2 || !stack[0].empty() || lock.script != script_for(stack.size() - 1, keys))
+            refuse(unknown_script);
+        auto key = keys.begin();
+        for (const auto signature : std::span(stack).subspan(1)) {
+            key = std::find_if(key, keys.end(), [&](ByteView by) { return is_valid(signature, signed_digest, by); });
+            if (key == keys.end())
+                refuse(invalid);
+            ++key;
+        }
+        return stack.size() - 1;
     }
 
     Output spent(std::size_t i) const
@@ -350,7 +510,26 @@ private:
             return read_output(reader);
         }
         const auto transaction = field(inputs_[i], previous_transaction);
-        return transaction.empty() ? Output{} : Transaction(transaction).outputs.at(transaction_.inputs[i].output());
+        if (transaction.empty())
+            return {};
+        const auto outputs = Transaction(transaction).outputs;
+        const auto number = transaction_.inputs[i].output();
+        return number < outputs.size() ? outputs[number] : Output{};
+    }
+
+    static ByteView behind_magic(ByteView bytes)
+    {
+        constexpr std::uint8_t magic[] = {'p', 's', 'b', 't', 0xff};
+        if (bytes.size() < 5 || !base::equal(bytes.first(5), magic))
+            refuse("this is no PSBT");
+        return bytes.subspan(5);
+    }
+
+    Transaction unsigned_one() const
+    {
+        if (!global_.contains({0}))
+            refuse("this PSBT isn't of version 0");
+        return Transaction(global_.at({0}));
     }
 
     Map read_map()
@@ -388,17 +567,14 @@ Outcome<SignedPsbt> sign_psbt(base::ByteView bytes)
             return trouble("no input of this PSBT waits for a signature by this phone");
         return SignedPsbt{psbt.write(), signatures};
     } catch (const std::exception& error) {
-        return trouble(std::string("this phone can't read the PSBT, or it isn't of version 0: ") + error.what());
+        return trouble(std::string("this phone can't sign the PSBT: ") + error.what());
     }
 }
 
 Outcome<std::size_t> check_psbt(base::ByteView unsigned_psbt, base::ByteView signed_psbt)
 {
     try {
-        const Psbt answer(signed_psbt);
-        if (!answer.has_same_transaction(Psbt(unsigned_psbt)))
-            return trouble("this PSBT holds another transaction");
-        return answer.check_signatures();
+        return Psbt(unsigned_psbt).check(Psbt(signed_psbt));
     } catch (const std::exception& error) {
         return trouble(error.what());
     }

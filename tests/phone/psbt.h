@@ -17,7 +17,9 @@ struct SignedPsbt {
 // also inside P2SH, and Taproot by its key.
 Outcome<SignedPsbt> sign_psbt(base::ByteView psbt);
 
-// How many ECDSA signatures a PSBT holds, if every one of them is valid for the transaction in the unsigned one.
+// How many signatures a PSBT holds, if every one of them is valid for the whole transaction in the unsigned one, and by
+// a key that can spend its input. Inputs that a wallet has completed have to be spent as their scripts ask. Refused for
+// scripts that this can't run.
 Outcome<std::size_t> check_psbt(base::ByteView unsigned_psbt, base::ByteView signed_psbt);
 
 } // namespace phone
