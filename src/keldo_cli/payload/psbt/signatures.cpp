@@ -111,10 +111,24 @@ std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializ
     return found;
 }
 
-// Whether there are signatures, and no more checks to make than a script can ask for: twenty of them by twenty keys.
+// Whether there are signatures, and no more keys than anybody can ask for in a script.
 bool are_checkable(const std::vector<ByteView>& signatures, const std::vector<ByteView>& keys)
 {
-    return !signatures.empty() && signatures.size() * keys.size() <= 400;
+    constexpr std::size_t most = 1000;
+    return !signatures.empty() && signatures.size() <= most && keys.size() <= most;
+}
+
+// Takes the key that made a signature out of those that may have: each signs once. Signatures mostly come in the order
+// of their keys, so the next search begins behind this one.
+template<class MadeIt>
+bool take_key(std::vector<ByteView>& keys, MadeIt made_it)
+{
+    const auto key = std::ranges::find_if(keys, made_it);
+    if (key == keys.end())
+        return false;
+    std::ranges::rotate(keys, key);
+    keys.erase(keys.begin());
+    return true;
 }
 
 } // namespace
@@ -188,6 +202,8 @@ Checked<void> InputSignatures::check_ecdsa(const Views& signatures, const Views&
 {
     auto able = keys;
     std::erase_if(able, [&](ByteView key) { return !spend || !script::can_spend(key, spend->script); });
+    if (able.empty())
+        return stranger;
     for (const auto signature : signatures) {
         if (signature.empty())
             return malformed;
@@ -196,11 +212,9 @@ Checked<void> InputSignatures::check_ecdsa(const Views& signatures, const Views&
         const auto compact = secp256k1::parse_der_signature(signature.first(signature.size() - 1));
         if (!compact)
             return malformed;
-        if (able.empty())
-            return stranger;
         const auto digest = spend->witness ? digests_.witness(number_, spend->script, type)
                                            : digests_.legacy(number_, spend->script, type);
-        if (std::ranges::none_of(able, [&](ByteView key) { return secp256k1::verify(*compact, digest, key); }))
+        if (!take_key(able, [&](ByteView key) { return secp256k1::verify(*compact, digest, key); }))
             return another;
     }
     return {};
@@ -208,6 +222,7 @@ Checked<void> InputSignatures::check_ecdsa(const Views& signatures, const Views&
 
 Checked<void> InputSignatures::check_schnorr(const Views& signatures, const Views& keys, std::optional<Digest> leaf)
 {
+    auto able = keys;
     for (const auto signature : signatures) {
         // The type is left out when it is the usual one.
         const bool has_type = signature.size() == 65 && signature.back() != sighash::whole;
@@ -223,7 +238,7 @@ Checked<void> InputSignatures::check_schnorr(const Views& signatures, const View
         const auto made_it = [&](ByteView key) {
             return secp256k1::verify_schnorr(base::to_array<64>(signature), *digest, base::to_array<32>(key));
         };
-        if (std::ranges::none_of(keys, made_it))
+        if (!take_key(able, made_it))
             return another;
     }
     return {};
@@ -288,7 +303,8 @@ Checked<void> InputSignatures::check_final_script_path(Views items)
     const auto control = items.back(), script = items[items.size() - 2];
     const auto leaf = leaf_hash(control.front() & 0xfe, script);
     items.resize(items.size() - 2);
-    const auto signatures = of_size(items, {64, 65});
+    auto signatures = of_size(items, {64, 65});
+    std::ranges::reverse(signatures); // a script finds the last one first
     auto keys = of_size(script::pushes(script), {32});
     std::ranges::copy_if(of_size(items, {32}), std::back_inserter(keys),
                          [&](ByteView item) { return script::names(script, item); });

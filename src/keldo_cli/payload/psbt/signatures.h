@@ -64,7 +64,7 @@ private:
 
     Checked<void> check_type(std::uint8_t type, std::initializer_list<std::uint8_t> usual) const;
 
-    // Each signature has to be by one of the keys: what spends an input doesn't say by which.
+    // Each signature has to be by another one of the keys: what spends an input doesn't say by which.
     Checked<void> check_ecdsa(const Views& signatures, const Views& keys, const std::optional<Spending>& spend) const;
     Checked<void> check_schnorr(const Views& signatures, const Views& keys, std::optional<base::Digest> leaf);
 
