@@ -31,10 +31,10 @@ base::Bytes record(const std::string& name)
 // The parts that the phone shows, one a line.
 std::string frames(UrType type, const std::string& name)
 {
-    auto encoder = keldo_wire::qr::UrEncoder::make(type, record(name), 60).value();
+    const auto parts = keldo_wire::qr::encode_parts(type, record(name), 60).value();
     std::string lines;
-    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
-        lines += encoder.next_part().value() + '\n';
+    for (const auto& part : parts)
+        lines += part + '\n';
     return lines;
 }
 
