@@ -22,10 +22,10 @@ constexpr Seconds untilLossIsKnown{0.5};
 constexpr int connectionAttempts = 3;
 constexpr std::string_view missedEachOther = "le-connection-abort-by-local";
 
-// How an error's name begins when there is no such phone: BlueZ forgets those that it hasn't heard for a while, also
-// right after the search that has found them.
-constexpr std::string_view isForgotten = "org.freedesktop.DBus.Error.Unknown";
-constexpr Seconds untilSearchHasEnded{0.5}; // only then BlueZ begins another one
+// BlueZ forgets a phone that it hasn't heard for a while, even one that it found a moment ago. The names of the errors
+// then begin like this.
+constexpr std::string_view noSuchPhone = "org.freedesktop.DBus.Error.Unknown";
+constexpr Seconds untilSearchHasEnded{0.5}; // BlueZ refuses to begin another one before
 
 // BlueZ takes as long to let go of a phone. A program that has just connected one begins to use it sooner.
 constexpr Seconds untilLinkIsIdle{2.0};
@@ -137,7 +137,7 @@ public:
     void received(const std::string& characteristic, base::ByteView value);
 
     const std::string& path() const { return path_; }
-    Handler onForgotten; // it can be connected once it has been found again
+    Handler onForgotten; // has BlueZ find the phone again, without which it can't be connected
 
     UUID identifier() const override { return identifier_; }
     void discoverServices() override;
@@ -179,7 +179,7 @@ void Phone::connect()
             const bool mayTryAgain = isWanted && ++attempts_ < connectionAttempts;
             if (mayTryAgain && error->text == missedEachOther)
                 return connect();
-            if (mayTryAgain && error->name.starts_with(isForgotten)) {
+            if (mayTryAgain && error->name.starts_with(noSuchPhone)) {
                 soon_ = loop_.after(untilSearchHasEnded, onForgotten);
                 return;
             }
