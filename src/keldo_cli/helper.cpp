@@ -91,7 +91,7 @@ IoResult<void> HelperStream::check_end()
 {
     if (heard_ || !program_.input)
         return {};
-    const auto status = TRY(program_.child.end()); // its output ends as it exits, so this cuts nothing short
+    const auto status = TRY(program_.child.end()); // its pipes close as it exits, so this cuts nothing short
     if (status > 0)
         return fail(EIO, "the desktop companion ended before it reached Keldo" + reason());
     return {};

@@ -121,6 +121,14 @@ TEST(Receive, EndsWithACompanionThatHasNoCamera)
     for (const auto* const command : {"receive", "sync-addresses"})
         EXPECT_THAT(companion.run({command, "--qr"}).err,
                     HasSubstr("payload: input ended or frame limit reached before the account export was complete"));
+
+    const Companion heard("echo 'no camera available' >&2; exit 1", "");
+    ::setenv("KELDO_MAC_HELPER", (heard / "companion").c_str(), 1);
+    helper::messages = process::Errors::Kept;
+    EXPECT_EQ(receive::scan(UrType::KeldoAccountExport, std::chrono::minutes(1)).error().message(),
+              "the desktop companion ended before it reached Keldo: no camera available");
+    helper::messages = process::Errors::Shown;
+    ::unsetenv("KELDO_MAC_HELPER");
 }
 
 TEST(Receive, NeverLosesWhatWasApproved)
