@@ -17,7 +17,7 @@ namespace
 constexpr auto drift = address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH");
 constexpr auto jupiter = address("JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4");
 
-// As many calls of a program, each with as many accounts.
+// A transaction with `calls` calls of a program, each with `accounts` accounts.
 std::string transaction(const Address& program, std::size_t calls, std::size_t accounts, std::string_view data)
 {
     trenvik::Message message;
@@ -46,7 +46,7 @@ BENCHMARK_CAPTURE(show, twenty_deposits, transaction(drift, 20, 8, deposit))->Un
 BENCHMARK_CAPTURE(show, largest_of_swaps, transaction(jupiter, 1000, 22, swap))->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(show, largest_of_deposits, transaction(drift, 1000, 42, deposit))->Unit(benchmark::kMillisecond);
 
-// What the first instruction of a program waits for.
+// Reads the document of a program, which happens before its first instruction is shown.
 void read_document(benchmark::State& state, std::string_view name)
 {
     const auto text = idl_json(*trenvik::builtin_document(name)->idl());

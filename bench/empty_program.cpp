@@ -1,4 +1,4 @@
-// What every C++ program costs.
+// start_bench compares the other programs with this one, which costs what every C++ program costs.
 int main()
 {
     return 0;

@@ -12,7 +12,7 @@ namespace
 
 constexpr std::size_t size = 4 << 20;
 
-// A frame holds no more than this call's output and 10 bytes before it.
+// The yardstick for sealing a frame, which holds this call's output and 10 bytes in front of it.
 void libsodium_encrypts(benchmark::State& state)
 {
     const base::Bytes plaintext(size, 1);

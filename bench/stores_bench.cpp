@@ -16,7 +16,7 @@ using namespace keldo_cli;
 namespace
 {
 
-// An inbox whose proposals are copies of one, because creating each for good takes its time.
+// An inbox whose proposals are copies of one, because creating each of them properly would take too long.
 struct Inbox {
     explicit Inbox(std::int64_t count)
     {

@@ -15,7 +15,7 @@ void put(base::Bytes& out, std::uint64_t word)
     base::append(out, base::big_endian(base::U256(word)));
 }
 
-// execute(bytes,bytes[]) with as many swaps, each through one pool.
+// execute(bytes,bytes[]) with `count` swaps, each through one pool.
 base::Bytes swaps(std::size_t count)
 {
     const std::size_t command_words = 1 + (count + 31) / 32;
@@ -49,7 +49,7 @@ void show(benchmark::State& state)
 }
 BENCHMARK(show)->RangeMultiplier(10)->Range(10, 10'000)->Unit(benchmark::kMicrosecond)->Complexity(benchmark::oN);
 
-// What the first call waits for.
+// Builds the tables of contracts and tokens, which happens before the first call is shown.
 void build_the_tables(benchmark::State& state)
 {
     for (auto _ : state) {

@@ -12,7 +12,7 @@ namespace
 {
 
 struct Scan {
-    std::vector<std::string> texts; // as a camera gives them that misses every third part
+    std::vector<std::string> texts; // as a camera reads them if it misses every third part
     std::size_t fragments;
 };
 

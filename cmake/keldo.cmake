@@ -12,13 +12,13 @@ endif()
 include_directories(${CMAKE_SOURCE_DIR}/src)
 add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
-    # g++ 12 sees these where there are none, once it has inlined std::expected, std::string and std::vector.
+    # g++ 12 warns of these without cause once it has inlined std::expected, std::string and std::vector.
     add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread
                         -Wno-array-bounds -Wno-free-nonheap-object)
 else()
-    add_compile_options(-Wno-c2y-extensions) # __COUNTER__, which every compiler has
+    add_compile_options(-Wno-c2y-extensions) # for __COUNTER__, which every compiler has
 endif()
-# What these programs read comes from strangers, and secrets lie beside it.
+# These programs read what strangers send, with secrets in the same memory. So the checks of the C++ library stay on.
 add_compile_definitions(_GLIBCXX_ASSERTIONS)
 if(KELDO_SANITIZE)
     add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=all)

@@ -9,17 +9,17 @@
 namespace base
 {
 
-// The standard alphabet, padded; behind a text, if there is one.
+// Appends the bytes to the text, in the standard alphabet and padded.
 std::string base64(ByteView bytes, std::string text = {});
 
-// Reads the standard alphabet with any number of '=' behind it, none included. Bits left over in a short last group are
+// Reads the standard alphabet with any number of '=' behind it, or with none. Bits left over in a short last group are
 // ignored; every other character, white space too, refuses the text.
 std::optional<Bytes> unbase64(std::string_view text);
 
 // Reads nothing but what `base64` writes: missing padding and left-over bits refuse the text, too.
 std::optional<Bytes> unbase64_strict(std::string_view text);
 
-// The alphabet for addresses on the web, without padding. It is read in the other alphabet, too.
+// The alphabet for URLs, without padding. `unbase64url` also reads the standard alphabet, and padding.
 std::string base64url(ByteView bytes);
 std::optional<Bytes> unbase64url(std::string_view text);
 

@@ -21,7 +21,8 @@ struct Bech32 {
 std::optional<Bech32> unbech32(std::string_view text);
 std::string bech32(const Bech32& value);
 
-// Regroups bytes into words of five bits and back. Back refuses left-over bits that are not zero, or five and more.
+// Regroup bytes into words of five bits, and back. `from_five_bits` refuses words that leave five or more bits over, or
+// any bit that isn't zero.
 Bytes to_five_bits(ByteView bytes);
 std::optional<Bytes> from_five_bits(ByteView words);
 

@@ -15,8 +15,8 @@ std::string decimal(U128 number);
 // Reads decimal digits alone; nothing when there are none, or when they mean more than 128 bits hold.
 std::optional<U128> u128_from_decimal(std::string_view digits);
 
-// Digits of the smallest units in the unit that is 10^decimals as large, with all its decimals: "1000000" with six of
-// them is "1.000000". Without decimals the digits stay.
+// Converts a whole number of smallest units to the unit that is 10^decimals times as large, and writes all decimals:
+// "1000000" with six decimals becomes "1.000000". With no decimals the digits stay as they are.
 std::string fixed_point(std::string digits, unsigned decimals);
 
 // "1.50" becomes "1.5" and "1.00" becomes "1"; a text without a point stays.

@@ -9,7 +9,7 @@
 namespace base
 {
 
-// An Ethereum address with the checksum that the case of its digits makes.
+// An Ethereum address as text. Which of its letters are capitals is its checksum.
 std::string checksummed(const ByteArray<20>& address);
 
 // Reads an Ethereum address while compiling; a wrong one doesn't compile.

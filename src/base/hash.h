@@ -43,7 +43,7 @@ Bytes blake2b(std::size_t size, ByteView personalisation, ByteView input);
 
 ByteArray<20> ripemd160(ByteView input);
 
-// Finds accidents, not attacks.
+// Detects accidental changes, but not deliberate ones.
 std::uint32_t crc32(ByteView input);
 
 inline Digest sha256(ByteView input)

@@ -33,8 +33,9 @@ bool is_digit(char c)
     return c >= '0' && c <= '9';
 }
 
-// The members of one object while it is read. The ordered object looks for a key by walking over all of its members, so
-// larger ones are indexed here; a tree's cost holds for keys that were chosen to collide, too.
+// The members of one object while it is read. A `Value` finds a key by walking over all members of the object, so
+// larger objects get an index here. The index is a tree, because keys that were chosen to collide would make a hash
+// table slow.
 class Members
 {
 public:

@@ -15,7 +15,8 @@ namespace base::json
 // Objects keep their members in the order in which they stand in the text.
 using Value = nlohmann::ordered_json;
 
-// Holds a value by value where its type is only declared, so that a header needs no more than this one.
+// Holds a `Value` that is copied along with it. A header that uses it needs this header alone, not the whole JSON
+// library.
 class Boxed
 {
 public:
@@ -42,9 +43,10 @@ struct Record;
 // Numbers that a reader takes. Signed records hold whole numbers alone, so that two readers can't differ over them.
 enum class Numbers : std::uint8_t { Whole, Any };
 
-// What becomes of an object that holds a key twice: it is refused, as a "duplicate JSON key", a "duplicate key" with
-// its name or a "duplicate field" with its name, or the later value takes the earlier one's place. With ReplaceEntry it
-// does so in the objects that are members of the whole document, and others must not repeat a field.
+// What happens when an object holds a key twice. The first three refuse it, each in its own words: "duplicate JSON
+// key", "duplicate key" with the key, or "duplicate field" with the key. With Replace, the later value takes the
+// earlier one's place. ReplaceEntry does so only in objects that stand directly within the outermost value, and refuses
+// a repeated field everywhere else.
 enum class Repeats : std::uint8_t { Refused, RefusedKey, RefusedField, Replace, ReplaceEntry };
 
 // Reads one JSON document: UTF-8, at most 127 levels, nothing behind the value. A refusal is the reason with its place,
@@ -52,8 +54,8 @@ enum class Repeats : std::uint8_t { Refused, RefusedKey, RefusedField, Replace, 
 std::expected<Value, std::string> parse(std::string_view text, Numbers numbers = Numbers::Whole,
                                         Repeats repeats = Repeats::Refused);
 
-// Where in a text that has been parsed a value ends, as in " at line 1 column 5". The path leads there: the positions
-// of members and elements, the innermost first.
+// Where a value ends within a text that has been parsed, as in " at line 1 column 5". The path leads to the value: it
+// holds the positions of members and elements, the innermost first.
 std::string place(std::string_view text, std::span<const std::size_t> path);
 
 } // namespace base::json

@@ -46,7 +46,7 @@ std::string choice(auto&& names)
     return fmt::format("{}`{}`", names.size() > 2 ? "one of " : "", fmt::join(names, separator));
 }
 
-// A field with the record that it belongs to, which may stand within the one that is read.
+// A field and the record that holds it: the record that is read, or one that is flattened into it.
 struct Slot {
     const Field* field;
     void* record;
@@ -92,7 +92,7 @@ Result<void> read_members(std::span<Slot> slots, const Record& table, Value::obj
     return {};
 }
 
-// The fields' values alone, in the order of the table.
+// Reads a record that is written as an array: its fields' values without their keys, in the order of the table.
 Result<void> read_items(std::span<const Slot> slots, const Record& table, Value::array_t& items)
 {
     for (std::size_t i = 0; i < slots.size(); ++i) {

@@ -19,19 +19,13 @@
 #include <nlohmann/json.hpp>
 
 // Strict records in JSON. A record is declared as the table of its fields, which one reader and one writer walk:
-//
-//     constexpr json::Field signature_fields[] = {
-//         json::field<&Signature::r>("r"),
-//         json::field<&Signature::s>("s"),
-//         json::field<&Signature::v>("v"),
-//     };
-//     constinit const json::Record Signature::record{"Signature", signature_fields};
-//
+// constexpr json::Field signature_fields[] = { json::field<&Signature::r>("r"), json::field<&Signature::s>("s"),
+// json::field<&Signature::v>("v"), }; constinit const json::Record Signature::record{"Signature", signature_fields};
 // Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
 // also maps by text, enumerations with a function `json_names` beside them that gives their values' names in order, and
 // variants of records with a function `json_choice` that says how they are told apart, and types with a function
-// `Result<void> read_json(Value&&, T& out)`. This header brings the whole JSON library with it, so it belongs into
-// sources.
+// `Result<void> read_json(Value&&, T& out)`. This header brings the whole JSON library with it, so include it in source
+// files where that is possible.
 namespace base::json
 {
 
@@ -64,9 +58,9 @@ struct Record;
 
 struct Field {
     std::string_view key;
-    bool required;           // an absent one leaves what the record is made with
-    bool may_end = false;    // a record written as an array may leave it out
-    bool omits_null = false; // without a value, nothing is written
+    bool required;           // if false, an absent field keeps the record's default
+    bool may_end = false;    // if the record is written as an array, the array may end before this field
+    bool omits_null = false; // an empty optional is left out instead of written as null
     Result<void> (*read)(void* record, Value&& value);
     Value (*write)(const void* record);
 
@@ -81,14 +75,14 @@ struct Record {
     bool skips_unknown = false; // keys without a field are passed over, not refused
 };
 
-// How the records of a variant are told apart: by the text under one member, as in {"kind": "b", …}, or, without a
-// member, by the one key, as in {"b": {…}}. The names stand in the order of the variant's kinds.
+// How the kinds of a variant are told apart in JSON: by the text under `member`, as in {"kind": "b", …}, or, if
+// `member` is empty, by the object's only key, as in {"b": {…}}. The names stand in the order of the variant's kinds.
 struct Choice {
     std::string_view member;
     std::span<const std::string_view> names;
 };
 
-// Readers that know no type; `read` and `write` below choose among them.
+// The parts of reading and writing that need no template; `read` and `write` below choose among them.
 Result<void> read_record(void* record, const Record& table, Value&& value, std::string_view passed_over = {});
 Value write_record(const void* record, const Record& table);
 Result<std::string> read_text(Value&& value);
@@ -140,7 +134,7 @@ Result<T> read_variant(Value&& value)
     return content;
 }
 
-// Takes a value apart into a record, a list, an optional or a single value of a record's field.
+// Reads a value as a T: a record, or anything that a field of a record can hold.
 template<class T>
 Result<T> read(Value&& value)
 {
@@ -197,7 +191,7 @@ Value write(const T& content)
             items.push_back(write(item));
         return items;
     } else if constexpr (is_map<T>) {
-        Value::object_t members; // not by its own search for a key, which walks over all of them
+        Value::object_t members; // filled with emplace_back, because emplace searches all members for the key
         members.reserve(content.size());
         for (const auto& [key, item] : content)
             members.emplace_back(key, write(item));
@@ -237,7 +231,7 @@ Content member_type(Content Owner::*);
 template<class Owner, class Content>
 Owner member_owner(Content Owner::*);
 
-// The field that a member of a record is that is only read.
+// The field for a member of a record that is read but never written.
 template<auto Member>
 constexpr Field readable(std::string_view key, bool required = !is_optional<decltype(member_type(Member))>)
 {
@@ -255,7 +249,7 @@ constexpr Field readable(std::string_view key, bool required = !is_optional<decl
     };
 }
 
-// The field that a member of a record is.
+// The field for a member of a record.
 template<auto Member>
 constexpr Field field(std::string_view key, bool required = !is_optional<decltype(member_type(Member))>)
 {

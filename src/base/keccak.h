@@ -15,8 +15,8 @@ class Sponge
 public:
     enum class Padding : std::uint8_t { Keccak = 0x01, Sha3 = 0x06, Shake = 0x1f };
 
-    // The rate is the number of bytes that one permutation takes in or gives out: 136 for 256 bits of capacity
-    // strength, 168 for SHAKE-128, 72 for SHA3-512.
+    // The rate is the number of bytes that one permutation takes in or gives out: 136 for Keccak-256, SHA3-256 and
+    // SHAKE-256, 168 for SHAKE-128, 72 for SHA3-512.
     Sponge(std::size_t rate, Padding padding) : rate_(rate), padding_(padding) {}
     Sponge(const Sponge&) = default;
     Sponge& operator=(const Sponge&) = default;

@@ -7,7 +7,7 @@ namespace base::log
 
 enum class Level { Error, Warn, Info, Debug, Trace };
 
-// Receives every event; without one, events cost a comparison and go nowhere.
+// Receives every event. Without a sink, an event costs one comparison and goes nowhere.
 using Sink = void (*)(Level level, std::string_view message);
 
 void set_sink(Sink sink);

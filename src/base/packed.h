@@ -45,7 +45,7 @@ enum class Count : std::uint8_t {
 
 // What a reader says to the common faults of an input. A pair of braces stands for the number that is at fault.
 struct Words {
-    std::string_view end_of_input = {}; // without words of its own, it gives the sizes
+    std::string_view end_of_input = {}; // if empty, the refusal gives the sizes that don't fit
     std::string_view unknown_kind = "unknown kind {}";
     std::string_view invalid_boolean = "invalid boolean {}";
     std::string_view left_over = "{} bytes left over";

@@ -20,7 +20,7 @@ T take(std::expected<T, E>&& result)
 // Keep it out of braced lists: g++ 12 forgets to destroy the members that were built before it.
 #define TRY(...) BASE_TRY_NUMBERED(__COUNTER__, __VA_ARGS__)
 
-// A name of its own for each use lets one stand within another.
+// The variable has a different name in each use, so that one TRY can stand within another.
 #define BASE_TRY_NUMBERED(number, ...) BASE_TRY(number, __VA_ARGS__)
 #define BASE_TRY(number, ...)                                                                                          \
     __extension__({                                                                                                    \

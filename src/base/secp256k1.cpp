@@ -85,7 +85,7 @@ bool is_low_s(const CompactSignature& signature)
 
 bool has_valid_scalars(const CompactSignature& signature)
 {
-    // A secret key's range is the same.
+    // r and s must be in the same range as secret keys.
     return secp256k1_ec_seckey_verify(context(), signature.data()) == 1 &&
            secp256k1_ec_seckey_verify(context(), signature.data() + 32) == 1;
 }

@@ -22,8 +22,8 @@ struct RecoverableSignature {
 std::optional<UncompressedKey> parse_public_key(ByteView bytes);
 std::optional<CompressedKey> compress(ByteView key);
 
-// The key moved by a scalar's multiple of the generator. Nothing for a bad key, for a scalar that is not below the
-// group's order, and when the sum is no key.
+// The sum of the key and the scalar's multiple of the generator. Nothing for a bad key, for a scalar that is not below
+// the group's order, and when the sum is no key.
 std::optional<CompressedKey> add(ByteView key, const ByteArray<32>& scalar);
 
 // Reads the strict DER form of r and s.
@@ -36,14 +36,15 @@ bool is_low_s(const CompactSignature& signature);
 // Whether r and s are both numbers that a signature can have: neither zero nor as large as the group's order.
 bool has_valid_scalars(const CompactSignature& signature);
 
-// The key that made a signature over a digest; it has been verified against that key.
+// Recovers the key that made a signature over a digest, and verifies the signature with it.
 std::optional<UncompressedKey> recover(const RecoverableSignature& signature, const Digest& digest);
 
 // Keys without the sign of y, as Taproot has them, with the signatures of BIP 340.
 using XOnlyKey = ByteArray<32>;
 bool verify_schnorr(const CompactSignature& signature, const Digest& digest, const XOnlyKey& key);
 
-// Whether a key is another one moved by a scalar's multiple of the generator, and then has this sign.
+// Whether the sum of `from` and the scalar's multiple of the generator is `key`, with an odd or an even y as `odd`
+// says.
 bool is_moved(const XOnlyKey& key, bool odd, const XOnlyKey& from, const Digest& scalar);
 
 // The last 20 bytes of the key's Keccak hash: the account that Ethereum and its kin derive from a key.

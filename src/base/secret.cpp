@@ -9,7 +9,8 @@ namespace base
 namespace
 {
 
-// Until libsodium has been started it encrypts at a fifth of its speed. Whoever has secrets links this file.
+// libsodium encrypts five times as fast once it has been started. Every program that holds secrets links this file, so
+// it is started here.
 [[maybe_unused]] const bool sodium_started = [] {
     if (sodium_init() < 0)
         throw std::runtime_error("libsodium does not start");

@@ -12,7 +12,7 @@
 namespace base
 {
 
-// Overwrites memory in a way that the compiler keeps.
+// Overwrites memory in a way that the compiler doesn't optimise away.
 void wipe(std::span<std::uint8_t> bytes);
 void wipe(void* memory, std::size_t size);
 

@@ -38,7 +38,7 @@ bool is_whitespace(char32_t c)
 }
 
 constexpr char32_t braille_blank = 0x2800;
-constexpr int most_marks = 8; // on one letter, which is more than any language needs; a pile covers other lines
+constexpr int most_marks = 8; // on one letter: more than any language needs; a higher pile would cover other lines
 
 const utf8proc_property_t& property_of(char32_t c)
 {
@@ -107,7 +107,7 @@ std::string escaped(char32_t c)
     }
 }
 
-// Calls with each piece between runs of white space.
+// Calls `use` with each piece between runs of white space.
 template<class Use>
 void for_each_piece(std::string_view text, Use use)
 {
@@ -240,7 +240,7 @@ bool is_readable(std::string_view text)
 {
     if (!is_utf8(text))
         return false;
-    int marks = most_marks; // at the start there is no letter that could bear one
+    int marks = most_marks; // refuses a mark at the very start, where it has no letter to stand on
     for (char32_t before = 0; !text.empty();) {
         const char32_t c = take_character(text);
         marks = is_mark(c) ? marks + 1 : 0;

@@ -32,8 +32,8 @@ bool is_control_or_bidi(char32_t character);
 // between characters, never inside one.
 std::string neutralize(std::string_view text, std::size_t max_bytes = std::string_view::npos);
 
-// Whether a text is valid UTF-8 on one line and all of it can be seen, in any language: marks count if they stand on a
-// letter.
+// Whether a text is valid UTF-8 on one line, in any language, and a person sees everything in it. Marks such as accents
+// must follow the letter that they stand on.
 bool is_readable(std::string_view text);
 
 // Text from outside between double quotes, on one line, with nothing lost: what doesn't print on its own is written as

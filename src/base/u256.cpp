@@ -10,7 +10,7 @@ namespace base
 U256 u256_from_big_endian(ByteView bytes)
 {
     U256 value;
-    if (!bytes.empty()) // importing no bits leaves a number that nothing can read
+    if (!bytes.empty()) // import_bits makes an invalid number from an empty range
         boost::multiprecision::import_bits(value, bytes.begin(), bytes.end());
     return value;
 }

@@ -16,7 +16,8 @@ namespace
 
 using base::Bytes;
 
-// Numbers and lengths take 1, 2, 4 or 8 bytes, and the codes for these follow one another.
+// MessagePack writes a number or a length in 1, 2, 4 or 8 bytes, with a code for the size in front. The codes of the
+// four sizes follow one another. The size is the smallest that holds `range`.
 void put_sized(Bytes& out, std::uint8_t first_code, std::uint64_t range, std::uint64_t value)
 {
     const int step = range <= 0xff ? 0 : range <= 0xffff ? 1 : range <= 0xffffffff ? 2 : 3;
@@ -50,7 +51,7 @@ void pack_text(std::string_view text, Bytes& out)
     base::append(out, base::bytes_of(text));
 }
 
-// Requests hold no list or map that would need more than two bytes.
+// Requests hold no list or map whose count would need more than two bytes.
 void pack_count(std::uint8_t short_code, std::uint8_t long_code, std::size_t count, Bytes& out)
 {
     if (count < 16) {

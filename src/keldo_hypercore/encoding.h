@@ -40,7 +40,7 @@ struct TypedField {
 };
 Result<base::Digest> typed(std::string_view primary_type, std::span<const TypedField> fields, Domain domain);
 
-// What each member signs, or an account on its own.
+// What each member of a multisig signs, or the account itself when it becomes a multisig.
 Result<base::Digest> member_digest(const Request& request, const action::Canonical& canonical);
 
 // The action that a leader submits, with the members' signatures, and what the leader signs for it.

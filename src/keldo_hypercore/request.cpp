@@ -89,7 +89,7 @@ Result<void> check_conversion(const Request& request, const Canonical& canonical
     return {};
 }
 
-// Each signature must be another member's over the action.
+// The signatures must be over the action, each by a different member.
 Result<void> check_approvals(const Request& request, const Canonical& canonical)
 {
     const auto& users = request.multisig->authorized_users;
@@ -127,7 +127,8 @@ Result<void> check_multisig(const Request& request, const Canonical& canonical)
     return check_approvals(request, canonical);
 }
 
-// Checks a whole request. Whoever needs the canonical action gets it here, and so can't have it unchecked.
+// Checks a whole request and returns its canonical action. The functions below get the action only from here, so that
+// none of them can use an unchecked one.
 Result<Canonical> checked(const Request& request)
 {
     if (request.version != 1)

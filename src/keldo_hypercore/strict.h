@@ -8,7 +8,7 @@
 namespace keldo_hypercore::strict
 {
 
-// Reads what is signed, or was: whole numbers only, no key twice, and at most 262,144 bytes.
+// Reads JSON that will be signed or has been: whole numbers only, no key twice, and at most 262,144 bytes.
 Result<base::json::Value> parse(std::string_view text);
 
 } // namespace keldo_hypercore::strict

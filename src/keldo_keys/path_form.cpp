@@ -11,7 +11,7 @@ namespace
 
 constexpr std::uint32_t hardened = 0x8000'0000;
 
-// Takes "/LEVEL" off a text; nothing at its end, and for a text that begins otherwise.
+// Takes "/LEVEL" off the start of a text and returns LEVEL; nothing when the text doesn't begin with "/".
 std::optional<std::string_view> take_level(std::string_view& text)
 {
     if (!text.starts_with('/'))
@@ -22,7 +22,7 @@ std::optional<std::string_view> take_level(std::string_view& text)
     return level;
 }
 
-// Parts "44'" into 44 and its mark.
+// Takes the mark of a hardened level off, as in "44'", and tells whether there was one.
 bool take_mark(std::string_view& level)
 {
     const bool is_hardened = level.ends_with('\'');

@@ -7,12 +7,12 @@
 #include <variant>
 #include <vector>
 
-// How the keys of a vault, whose accounts outlive quantum computers, are derived.
+// How the keys of a vault are derived. Its accounts are meant to withstand quantum computers.
 namespace keldo_keys::registry
 {
 
-// The drafts that this build goes by, with their revisions: a key that another revision derived is another key. None is
-// fixed yet, so zeros stand in the revisions' places.
+// The drafts that this build follows. Each label names the revision of its draft, because another revision derives
+// other keys. No revision is fixed yet, so zeros stand in their places.
 inline constexpr std::string_view pqhd_label = "pqhd-draft-v0.1.0@0000000000000000000000000000000000000000"
                                                ";pqseed@0000000000000000000000000000000000000000";
 inline constexpr std::string_view nep649_label = "nep-0649-draft@0000000000000000000000000000000000000000";
@@ -37,7 +37,7 @@ struct Nep649 {
 
 using DerivationScheme = std::variant<Pqhd, SecpDerived, Nep649>;
 
-// The scheme of each path, which is compared letter by letter.
+// The derivation scheme of each path. Paths are compared as texts.
 class SchemeRegistry
 {
 public:

@@ -19,7 +19,7 @@ constexpr std::unexpected bad_signature(std::string_view("invalid signature"));
 constexpr std::unexpected not_signed(std::string_view("signature does not verify"));
 constexpr std::unexpected high_s(std::string_view("noncanonical high-S signature"));
 
-// A point that eight additions take to zero would accept signatures that nobody made.
+// A point that gives zero when it is multiplied by eight would accept signatures that nobody made.
 bool is_weak(const ByteArray<32>& point)
 {
     constexpr ByteArray<32> zero = {1};

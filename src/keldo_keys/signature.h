@@ -20,29 +20,30 @@ enum class Scheme : std::uint8_t {
     P256,      // the same on the other curve
 };
 
-// The lengths by which the keys are known whose signatures nothing here can check, and these signatures.
+// ML-DSA-65 keys and signatures are known by their lengths. Nothing here can check these signatures.
 inline constexpr std::size_t ml_dsa_65_key_size = 1952;
 inline constexpr std::size_t ml_dsa_65_signature_size = 3309;
 
-// Why something is refused, in a constant text.
+// A result, or the reason for a refusal as a constant text.
 template<class T>
 using Checked = std::expected<T, std::string_view>;
 
-// Whether the bytes are a key that can vouch for anything.
+// Refuses bytes that are no key, and weak keys, whose signatures prove nothing.
 Checked<void> check_key(Scheme scheme, base::ByteView key);
 
-// Every message has one signature by a key that verifies: a high s and all that isn't canonical is refused.
+// Refuses a high s and whatever else isn't canonical, so that nobody can turn a valid signature into another valid one.
 Checked<void> verify(Scheme scheme, base::ByteView key, base::ByteView message, base::ByteView signature);
 
-// An Ethereum signature names no key, but yields it: r, s, and a number that is `recovery_base` or one more.
+// An Ethereum signature consists of r, s and a last byte, which is `recovery_base` or one more. The signer's key isn't
+// in it, but can be computed from it.
 struct Recovered {
     base::secp256k1::UncompressedKey key;
     int recovery_id = 0;
 };
 Checked<Recovered> recover(const base::Digest& digest, base::ByteView signature, std::uint8_t recovery_base);
 
-// The last number of such a signature tells the chain, too, if it is over a legacy transaction. It has one byte, so
-// only its lower part is left for the chains behind `last_legacy_chain`.
+// In the signature of a legacy transaction the last byte also tells the chain. For chains above `last_legacy_chain` the
+// number is too large for a byte, which then holds its lower eight bits.
 inline constexpr std::uint64_t last_legacy_chain = 109;
 constexpr std::uint8_t legacy_recovery_base(std::uint64_t chain_id)
 {

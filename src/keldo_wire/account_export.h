@@ -15,7 +15,7 @@ namespace keldo_wire::account_export
 // How much an export tells of its account: one address, or what it takes to watch all of them.
 enum class ExportScope : std::uint8_t { Address = 0, WatchOnly = 1 };
 
-// An account in one of the key and account records.
+// A record that tells enough of an account to watch all of it. Its type depends on the chain.
 struct WatchOnlyBody {
     qr::UrType ur_type;
     base::Bytes cbor;

@@ -22,7 +22,7 @@ constexpr std::size_t max_entries = 128;
 constexpr std::size_t max_name = 80;
 constexpr std::size_t group_size = 32;
 
-// What a sync takes beside its entries, and what each entry takes beside its own bytes.
+// How many bytes a sync may take besides its entries, and an entry besides its own record.
 constexpr std::size_t sync_overhead = 16;
 constexpr std::size_t entry_overhead = 5;
 

@@ -17,7 +17,7 @@ namespace keldo_wire::account_sync
 
 using account_export::AccountExport;
 
-// Addresses alone: no entry tells of its whole account, and none is there twice.
+// Addresses alone: no entry carries a watch-only record, and no address is there twice.
 struct AddressSync {
     static constexpr qr::UrType ur_type = qr::UrType::KeldoAddressSync;
 
@@ -38,7 +38,7 @@ struct PublicAccountMetadata {
     bool operator==(const PublicAccountMetadata&) const = default;
 };
 
-// The same with metadata for every entry, in their order.
+// An address sync with metadata for every entry, in the order of the entries.
 struct AddressSyncV2 {
     std::vector<AccountExport> entries;
     std::vector<PublicAccountMetadata> metadata;
@@ -64,7 +64,7 @@ struct AddressSyncRequest {
     static base::Bytes to_cbor();
 };
 
-// Asks for the names, too, that the phone has for the accounts, if it is new enough to tell them.
+// Asks for addresses with the names that the phone has for the accounts. An older phone may answer without the names.
 struct AddressSyncRequestV2 {
     static constexpr qr::UrType ur_type = qr::UrType::KeldoAddressSyncRequest;
     using Answer = SharedAddressSync;

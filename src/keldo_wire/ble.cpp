@@ -13,8 +13,8 @@ namespace
 constexpr std::size_t prefix_size = sizeof(std::uint32_t);
 static_assert(max_message == session::max_frame);
 
-// Moves bytes over until the buffer holds `size` or nothing is left. The buffer grows as bytes arrive, so an announced
-// length costs nothing.
+// Moves bytes from the input to the buffer until the buffer holds `size` bytes or the input is empty. The buffer grows
+// only as bytes arrive, so announcing a long message doesn't take any memory.
 bool fill(base::Bytes& buffer, std::size_t size, base::Cursor& input)
 {
     base::append(buffer, *input.take(std::min(size - buffer.size(), input.left())));

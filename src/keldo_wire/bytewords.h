@@ -6,7 +6,8 @@
 #include <string>
 #include <string_view>
 
-// Bytes as pairs of letters, the first and last of a word each, with a CRC-32 behind them.
+// Bytes as letters: each byte has a word, and is written as the first and last letter of it. A CRC-32 follows the
+// bytes.
 namespace keldo_wire::bytewords
 {
 

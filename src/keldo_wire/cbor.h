@@ -87,11 +87,11 @@ Result<Content> take(Value& value, std::string_view refusal)
 // Writes the shortest head of a major type (0 to 7) with its argument.
 void head(Bytes& out, std::uint8_t major, std::uint64_t argument);
 
-// Writes a value with shortest heads and with map entries in the order held. Depth, map size and repeated keys are the
-// builder's business.
+// Writes a value with shortest heads and with map entries in the order held. It checks neither depth nor map size nor
+// repeated keys.
 void put(Bytes& out, const Value& value);
 
-// Writes a byte string that nobody needs as a value.
+// Writes a byte string without copying it into a `Value` first.
 void put_bytes(Bytes& out, base::ByteView content);
 
 Bytes encode(const Value& value);

@@ -10,13 +10,13 @@
 namespace keldo_wire::entropy
 {
 
-// Where every random value comes from. Nobody keeps a reference to one beyond the call that received it.
+// The source of all random values. A function that gets one keeps no reference to it after it returns.
 class Entropy
 {
 public:
     virtual ~Entropy() = default;
 
-    // Fills the whole buffer, or fails with Rng and leaves nothing in it that may be used.
+    // Fills the whole buffer, or fails with Kind::Rng; then nothing in the buffer may be used.
     virtual Result<void> fill(std::span<std::uint8_t> out) = 0;
 };
 

@@ -25,12 +25,12 @@ struct Payload {
     base::Bytes body;
     RequestId request_id;
 
-    // Takes over the record of a request and draws its identifier.
+    // Makes the payload of a request from its record, with a random identifier.
     static Result<Payload> request(qr::UrType type, base::Bytes body, entropy::Entropy& entropy);
     base::Bytes encode() const;
 };
 
-// The phone's no. The reason is the phone's own text: neutralise it before it is shown.
+// How the phone refuses a request. The reason is the phone's own text: neutralise it before it is shown.
 struct Refusal {
     RequestId request_id;
     std::uint64_t code;

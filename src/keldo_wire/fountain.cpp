@@ -57,7 +57,7 @@ std::uint32_t take_last(std::vector<std::uint32_t>& numbers)
     return last;
 }
 
-// Adds, which over bits is the same as to subtract. Both have one length.
+// Adds bit by bit without carrying (XOR), so that adding the same bytes again subtracts them. The two have one length.
 void add_to(std::span<std::uint8_t> sum, base::ByteView addend)
 {
     std::size_t i = 0;

@@ -7,8 +7,9 @@
 #include <optional>
 #include <vector>
 
-// The code that cuts a message into any number of parts, of which nearly any that are as many as the fragments give the
-// message back: the first parts are the fragments themselves, all others are fragments added together.
+// A fountain code: it makes any number of parts from a message. The first parts are the fragments of the message
+// themselves; every other part is the sum of some fragments. Nearly any set of as many parts as there are fragments
+// gives the message back.
 namespace keldo_wire::fountain
 {
 
@@ -84,8 +85,8 @@ private:
 
     Layout layout_;
     Mixer mixer_;
-    // Equation i is there once some part needed it to determine fragment i. No other equation contains that fragment,
-    // so an equation with nothing else in it is solved, and its sum is the fragment.
+    // Equation i is the one that determines fragment i; it is empty until a part provides it. No other equation
+    // contains fragment i. So once an equation contains nothing but its own fragment, its sum is that fragment.
     std::vector<Mix> equations_;
     base::Bytes sums_;
     std::uint32_t known_ = 0;

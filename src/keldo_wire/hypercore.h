@@ -10,7 +10,7 @@ namespace keldo_wire::hypercore
 
 Result<base::Bytes> request_to_cbor(const keldo_hypercore::Request& request);
 
-// What is read has been validated, but whether a response answers a request is `Request::verify_response`'s to say.
+// Both validate what they read. Whether a response answers a request is checked by `Request::verify_response`.
 Result<keldo_hypercore::Request> request_from_cbor(base::ByteView payload);
 Result<keldo_hypercore::SignedResponse> response_from_cbor(base::ByteView payload);
 

@@ -16,7 +16,7 @@ using x_wing::PublicKey;
 using x_wing::Seed;
 using x_wing::SharedSecret;
 
-// What a key is shown as and looked up by.
+// The hash by which a public key is shown and looked up.
 using Fingerprint = base::Digest;
 Fingerprint fingerprint(const PublicKey& key);
 

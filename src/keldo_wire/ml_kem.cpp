@@ -22,7 +22,7 @@ struct SecretPolynomial : Polynomial {
 };
 
 // Arithmetic of whole rows. Products are a * b / 2^16 modulo q (Montgomery's form) and lie strictly between -q and q.
-// The loops are the size of one or two vector registers, and the compiler makes them such.
+// The loops are as long as one or two vector registers, so that the compiler turns them into vector instructions.
 
 constexpr std::int16_t high_half(std::int16_t a, std::int16_t b)
 {
@@ -95,9 +95,9 @@ constexpr unsigned reversed(unsigned seven_bits)
     return out;
 }
 
-// The factors of each layer between rows: group g of the layer with n groups is at n + g, a factor for each column.
+// The factors of the layers. In a layer with n groups, the factor of group g is at n + g, once for each column.
 struct Factors {
-    std::array<Row, 16> before; // the transposition
+    std::array<Row, 16> before; // for the layers before the transposition
     std::array<Row, 8> after;
 };
 
@@ -435,7 +435,7 @@ SharedSecret DecapsulationKey::decapsulate(std::span<const std::uint8_t, ciphert
     SharedSecret secret;
     Sponge(136, Sponge::Padding::Shake).absorb(rejection_).absorb(ciphertext).squeeze(secret.span());
     const auto genuine = mask_of(base::equal_secrets(expected, ciphertext));
-    base::wipe(expected); // it tells what an altered ciphertext was taken for
+    base::wipe(expected); // it would show what message an altered ciphertext decrypts to
     for (std::size_t i = 0; i < 32; ++i)
         secret.data()[i] ^= genuine & (secret.data()[i] ^ secret_and_coins.data()[i]);
     return secret;

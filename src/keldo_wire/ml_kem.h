@@ -66,7 +66,8 @@ public:
 
     const PublicKey& public_key() const { return public_key_; }
 
-    // A ciphertext that nobody made for this key gives a secret that nobody knows, in the same time.
+    // A ciphertext that wasn't made for this key gives a secret that nobody knows, instead of a refusal, and takes the
+    // same time. So a sender learns nothing about the key from it.
     SharedSecret decapsulate(std::span<const std::uint8_t, ciphertext_size> ciphertext) const;
 
 private:

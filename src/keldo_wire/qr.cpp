@@ -76,7 +76,7 @@ std::optional<std::pair<std::string_view, std::string_view>> split(std::string_v
     return std::pair{text.substr(0, at), text.substr(at + 1)};
 }
 
-// What stands in the text of a part before its body, and once more in the body.
+// The numbers of a part. Its text has them in front of the body, and the body repeats them.
 struct Indices {
     std::uint32_t sequence;
     std::uint32_t count;

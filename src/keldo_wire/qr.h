@@ -73,7 +73,7 @@ struct UrMessage {
 // The text of a message that one QR code can hold.
 Result<std::string> encode_single(UrType type, base::ByteView body);
 
-// The fragment length for a message when nobody chose one: the usual, or as much more as a long message needs.
+// The fragment length for a message when the user chose none: the usual one, or a greater one if the message needs it.
 std::size_t fragment_length_for(std::size_t message_length, std::size_t usual);
 
 // Writes a message of any allowed size as texts that are shown one after the other, for as long as it takes.
@@ -109,8 +109,8 @@ struct UrProgress {
     bool operator==(const UrProgress&) const = default;
 };
 
-// Puts a message together from the texts that a camera or a person brings, in any order and letter case. After most
-// refusals it can go on: texts that belong to something else are no harm.
+// Puts a message together from the texts that a camera or a person brings, in any order and letter case. It can go on
+// after most refusals, so texts that belong to something else do no harm.
 class UrDecoder
 {
 public:

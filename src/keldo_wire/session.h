@@ -21,7 +21,7 @@ inline constexpr std::size_t max_frame = max_plaintext + overhead;
 
 enum class FrameType : std::uint8_t { Data = 16, Close = 17 };
 
-// The plaintext of a data frame, decrypted where the frame lay and wiped when released.
+// The plaintext of a data frame. It stays in the frame's memory, which is wiped when it is released.
 class Message
 {
 public:
@@ -41,8 +41,9 @@ struct Closed {
 
 using Incoming = std::variant<Message, Closed>;
 
-// The encrypted channel that a finished handshake yields. Every frame has its turn: the first one that doesn't fit ends
-// the session for good. It is moved and never copied, because no counter may serve twice.
+// The encrypted channel that a finished handshake yields. Frames are numbered, and the first one that is out of order
+// or otherwise wrong ends the session for good. A session is moved and never copied, because no number may be used
+// twice.
 class Session
 {
 public:

@@ -15,7 +15,7 @@ namespace quorvant::encodings
 
 enum class SupportedEncodings : std::uint8_t { Base64, Hex };
 
-// Hex when nothing but digits follows an optional prefix, which holds for no digits too; else base64, unchecked.
+// Hex when only hex digits, or nothing at all, follow an optional "0x"; else base64, without checking it.
 SupportedEncodings detect(std::string_view text);
 
 struct HexError {
@@ -51,7 +51,7 @@ std::expected<base::Bytes, HexError> decode_hex(std::string_view text);
 template<std::size_t N = 32>
 std::expected<base::ByteArray<N>, DecodeHexArrayError> decode_hex_array(std::string_view text);
 
-// Bytes in the encoding that is detected, or why they are none.
+// Reads bytes in the encoding that `detect` finds. The error says why the text holds none.
 std::expected<base::Bytes, std::string> decode(std::string_view text);
 
 } // namespace quorvant::encodings

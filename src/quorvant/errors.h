@@ -40,7 +40,7 @@ struct QuorvantError {
     QuorvantError(const TransactionParseError& error) : kind(Kind::ParseError), text(error.message()) {}
 
     Kind kind;
-    std::string text; // of a parse error, its message
+    std::string text; // for ParseError, the message of the TransactionParseError
 
     std::string message() const;
     bool operator==(const QuorvantError&) const = default;

@@ -21,7 +21,8 @@ base::Digest solana_metadata_prehash(const base::ByteArray<32>& program_id, base
 base::Digest ethereum_metadata_prehash(std::uint64_t chain_id, const base::ByteArray<20>& address,
                                        base::ByteView payload);
 
-// Two texts that name a token, such as its network and its id, set apart by their lengths.
+// Joins two texts that name a token, such as its network and its id. Each has its length in front, so that no other two
+// texts give the same bytes.
 base::Bytes near_token_metadata_scope(base::ByteView first, base::ByteView second);
 base::Digest near_token_metadata_prehash(base::ByteView first, base::ByteView second, base::ByteView payload);
 base::Digest solana_token_metadata_prehash(base::ByteView first, base::ByteView second, base::ByteView payload);
@@ -31,10 +32,11 @@ enum class SignatureAlgorithm : std::uint8_t { Ed25519, Secp256k1 };
 
 std::string_view name(SignatureAlgorithm algorithm);
 
-// A signer's key in hex: 32 bytes, or of secp256k1 the uncompressed point, whichever form was given. Or why it is none.
+// Reads a signer's key in hex. An Ed25519 key has 32 bytes; a secp256k1 key becomes an uncompressed point, also when it
+// was given compressed. The error says why the text is no key.
 std::expected<base::Bytes, std::string> parse_signer_key(SignatureAlgorithm algorithm, std::string_view key);
 
-// The keys that an environment variable lists, separated by commas. What is none is left out with a warning.
+// The keys that an environment variable lists, separated by commas. A text that is no key is left out with a warning.
 std::vector<base::Bytes> signer_keys_of_environment(SignatureAlgorithm algorithm, const char* variable);
 
 // The key that the metadata was signed with, or why the signature doesn't hold. Whether the key may sign is up to the

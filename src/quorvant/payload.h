@@ -13,10 +13,10 @@ namespace quorvant
 
 struct AnnotatedPayloadField;
 
-// How much of what it stands for a field says. A visualiser knows what it left raw, so it marks it.
+// How much a field tells of the data that it stands for. Visualisers mark the fields whose data they left raw.
 enum class Completeness : std::uint8_t { Complete, Partial, Undecoded };
 
-// Stands in front of every field. The fallback text says all that the field says, in one line.
+// What every kind of field has. The fallback text says all that the field says, in one line.
 struct SignablePayloadFieldCommon {
     std::string fallback_text;
     std::string label;
@@ -100,7 +100,7 @@ struct SignablePayloadField {
 
     SignablePayloadFieldCommon common;
     Body body;
-    std::optional<Completeness> mark = {}; // kept in memory alone; without one, `completeness` judges by what is within
+    std::optional<Completeness> mark = {}; // never written out; if absent, `completeness` judges by the fields within
 
     template<class Kind>
     Kind* as()
@@ -120,7 +120,7 @@ struct SignablePayloadFieldStaticAnnotation {
     bool operator==(const SignablePayloadFieldStaticAnnotation&) const = default;
 };
 
-// Left to the side that shows the field to look up.
+// An annotation that the program which shows the field has to look up.
 struct SignablePayloadFieldDynamicAnnotation {
     std::string annotation_type;
     std::string id;

@@ -7,7 +7,7 @@
 namespace quorvant::registry
 {
 
-// What one request brings along, in front of what the program knows itself.
+// Two layers of a registry: what one request brings along, and behind it what the program knows by itself.
 template<class Registry>
 class LayeredRegistry
 {

@@ -27,8 +27,8 @@ struct QuorvantOptions {
 
 struct ConversionResult {
     SignablePayload payload;
-    std::optional<base::Bytes> intermediate_output = {}; // for machines, where it is asked for and the chain has one
-    std::vector<std::size_t> uncovered_commands = {};    // the positions of those for which no field stands
+    std::optional<base::Bytes> intermediate_output = {}; // for programs; only if asked for, and if the chain has one
+    std::vector<std::size_t> uncovered_commands = {};    // the positions of commands that no field shows
 };
 
 template<class Wrapper>

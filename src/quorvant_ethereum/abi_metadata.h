@@ -18,7 +18,7 @@ struct AbiRegistry {
     struct Contract {
         abi::JsonAbi abi;
         bool is_proxy = false;
-        std::optional<Address> implementation; // of a proxy; it has an ABI of its own, or none
+        std::optional<Address> implementation; // the contract behind a proxy; `contracts` may have its ABI
     };
 
     std::map<Address, Contract> contracts;

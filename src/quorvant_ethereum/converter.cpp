@@ -173,7 +173,7 @@ Shown show_token_call(TokenStandard standard, const Address& token, base::ByteVi
     return std::nullopt;
 }
 
-// Asks those who know the called contract, from the surest to the one who guesses.
+// Tries all ways to show a call, the most reliable one first. The last one guesses that a token is called.
 Fields show_call(const EthereumTransaction& transaction, const Context& context, const ContractRegistry& registry)
 {
     const auto& to = *transaction.to;
@@ -197,7 +197,7 @@ Fields show_call(const EthereumTransaction& transaction, const Context& context,
         if (auto fields = show_described_call(*context.abis, to, input); !fields.empty())
             return fields;
     }
-    if (context.decode_transfers && !is_known && transaction.value == 0) { // no token takes the chain's coin
+    if (context.decode_transfers && !is_known && transaction.value == 0) { // tokens refuse the chain's coin
         if (auto field = erc20::visualize_tx_commands(tokens, input, to))
             return {*std::move(field)};
     }

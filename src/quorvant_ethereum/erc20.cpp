@@ -38,7 +38,7 @@ constexpr Argument address(std::string_view label)
 struct Call {
     abi::Selector selector;
     std::string_view title;
-    std::string_view summary; // with the arguments by their places
+    std::string_view summary; // {0} stands for the first argument, and so on
     std::array<Argument, 3> arguments;
 };
 
@@ -65,7 +65,7 @@ bool moves_tokens(const Call& call)
     return std::ranges::any_of(call.arguments, [](const Argument& a) { return a.kind >= Kind::Amount; });
 }
 
-// An argument as the summary says it, with its own row.
+// The text of an argument in the summary, and the row of the argument.
 struct Shown {
     std::string text;
     AnnotatedPayloadField row;

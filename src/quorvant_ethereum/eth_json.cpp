@@ -66,7 +66,8 @@ Result<Address> parse_to(std::string_view input)
     return *address;
 }
 
-// The digits of a number as its reader takes them: a sign in front of the short ones, underscores within the long.
+// Drops what may stand among the digits: a plus sign in front of numbers of up to 128 bits, underscores in those of 256
+// bits.
 std::string number_digits(std::string_view digits, int bits)
 {
     std::string plain(digits);

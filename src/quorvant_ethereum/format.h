@@ -9,8 +9,8 @@
 namespace quorvant_ethereum
 {
 
-// A number of smallest units in the unit that is 10^decimals as large, with all its decimals: one million with six of
-// them is "1.000000", and 42 with none "42.0".
+// Converts smallest units to the unit that is 10^decimals times as large, and writes all decimals: one million with six
+// decimals is "1.000000", and 42 with none is "42.0".
 std::string format_units(const base::U256& amount, unsigned decimals);
 
 // Wei in ether and in gwei, trimmed.

@@ -48,8 +48,8 @@ private:
     std::map<Place, TokenMetadata> tokens_;
 };
 
-// Says the tokens and amounts of one chain. A number of an unknown token's smallest units is called that, because it
-// says nothing of how much they are.
+// Puts the tokens and amounts of one chain into words. An amount of an unknown token is given in "base units", because
+// nobody here knows how many of them are one token.
 class Tokens
 {
 public:

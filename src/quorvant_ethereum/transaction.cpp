@@ -115,7 +115,7 @@ rlp::Result<void> take_member(base::Cursor& input, Member member, EthereumTransa
     case AccessList:
         transaction.access_list = TRY(take_access_list(input));
         break;
-    case Zero: // anything else makes the encoding differ from the one that is signed
+    case Zero: // other numbers are refused later, because the encoding to be signed has a zero here
         TRY(rlp::take_number(input, 32));
         break;
     }
@@ -308,7 +308,8 @@ std::optional<Outline> outline_of(base::ByteView transaction)
     if (outline.type > last_known)
         return outline;
 
-    // The known types begin with their chain. Behind the members of the legacy form it may follow, with two zeros.
+    // Transactions of the known types begin with their chain. In the legacy form the chain may stand behind the other
+    // members, with two zeros behind it.
     base::Cursor members(list->content);
     for (std::size_t i = 0; is_legacy && i < std::size(legacy_members); ++i)
         (void)rlp::take(members);

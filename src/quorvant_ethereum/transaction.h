@@ -37,11 +37,11 @@ struct EthereumTransaction {
 // What can be told of an unsigned transaction of any type, also of those that only other chains have.
 struct Outline {
     std::uint8_t type = 0;                      // 0 for the legacy form, which has no type in front
-    std::optional<std::uint64_t> chain_id = {}; // that it names, if it is known where
+    std::optional<std::uint64_t> chain_id = {}; // if the transaction names it in a known place
 };
 
-// Nothing if the bytes are no transaction. What gives an account to a contract's code (EIP-7702) looks like one, and
-// isn't.
+// Nothing if the bytes are no transaction. An authorisation by which an account takes on the code of a contract
+// (EIP-7702) looks like a transaction, but is none.
 std::optional<Outline> outline_of(base::ByteView transaction);
 
 struct EthereumParserError {

@@ -11,7 +11,7 @@
 namespace quorvant_ethereum
 {
 
-// Shows calldata, or nothing that it doesn't know or can't read.
+// Shows calldata. Nothing for calldata that it doesn't know or can't read.
 using Visualize = std::optional<quorvant::SignablePayloadField>(const Tokens& tokens, base::ByteView calldata);
 
 // A call that a contract's visualiser knows. What shows it gets the calldata behind the selector.

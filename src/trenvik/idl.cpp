@@ -20,7 +20,7 @@ namespace trenvik
 
 using json::Value;
 
-// What the tables below can't say.
+// Types that are read and written by functions of their own, because the tables below can't describe them.
 json::Result<void> read_json(Value&& value, IdlType& type);
 json::Result<void> read_json(Value&& value, IdlFields& fields);
 json::Result<void> read_json(Value&& value, IdlAccount& account);
@@ -39,7 +39,7 @@ namespace
 
 using Kind = IdlType::Kind;
 
-// The kinds of types in their order, with a second name for one of them.
+// The names of the kinds of types, in the order of Kind. "pubkey" and "publicKey" are two names of one kind.
 constexpr std::string_view keywords[] = {"array",  "bool", "bytes", "defined", "f32",    "f64",    "i128",
                                          "i16",    "i32",  "i64",   "i8",      "option", "pubkey", "publicKey",
                                          "string", "u128", "u16",   "u32",     "u64",    "u8",     "vec"};
@@ -66,7 +66,7 @@ constexpr json::Field field_fields[] = {
     json::field<&IdlField::type>("type"),
 };
 
-// A field that an array may end before.
+// A field that may be missing at the end of a record written as an array.
 constexpr json::Field ending(json::Field field)
 {
     field.may_end = true;
@@ -122,7 +122,8 @@ constexpr json::Field mark(std::string_view key)
     return field;
 }
 
-// The marks have second names, and hashes of documents don't cover the members of groups.
+// Documents have two names for each mark. The members of groups are only read and never written, so the hash of an Idl
+// doesn't cover them.
 constexpr json::Field account_fields[] = {
     json::field<&IdlAccount::name>("name"),
     mark<&IdlAccount::is_mut>("isMut"),
@@ -297,7 +298,7 @@ IdlResult<std::vector<T>> read_all(Value& document, const char* key)
     return *std::move(records);
 }
 
-// As the name's words are told apart in a program's source: "initializeMarketV2" is "initialize_market_v2" there.
+// A name as the source of a program has it: "initializeMarketV2" is "initialize_market_v2" there.
 std::string snake_case(std::string_view name)
 {
     std::string out;

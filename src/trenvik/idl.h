@@ -11,8 +11,8 @@
 #include <variant>
 #include <vector>
 
-// Documents that describe a program's instructions (Anchor's IDL), as records. They are written back in one form alone,
-// so that a hash names what a document says.
+// Documents that describe a program's instructions (Anchor's IDL), as records. Documents that say the same are written
+// back in the same form, so that their hashes are equal.
 namespace trenvik
 {
 
@@ -109,8 +109,9 @@ struct IdlInstruction {
     std::vector<IdlAccount> accounts;
     std::vector<IdlField> args;
 
-    // What stands at each position of its accounts: a group stands for its members. No two have the same name, so that
-    // none hides another: one that several groups have stands behind its group's, as in "depositAccounts.owner".
+    // The accounts in the order in which an instruction lists them: each group is replaced by its members. All names
+    // differ, so that none hides another: a name that several groups have gets its group's in front, as in
+    // "depositAccounts.owner".
     std::vector<IdlAccount> positions = {};
 
     static const base::json::Record record;
@@ -122,9 +123,10 @@ struct Idl {
 };
 
 template<class T>
-using IdlResult = std::expected<T, std::string>; // a refusal is its reason
+using IdlResult = std::expected<T, std::string>; // the error is the reason for the refusal
 
-// Reads a document. Every instruction gets a discriminator, and the types are known to end.
+// Reads a document and gives every instruction a discriminator. Refuses types that directly contain themselves, because
+// their values would have no end.
 IdlResult<Idl> decode_idl_data(std::string_view document);
 
 // The discriminator of an instruction whose document gives none.

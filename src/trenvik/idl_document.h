@@ -13,7 +13,7 @@
 namespace trenvik
 {
 
-// A document that is read when it is first needed, and once, also when it can't be. The text is borrowed.
+// A document that is read only once, when it is first needed, even if that fails. The text is borrowed.
 class IdlDocument
 {
 public:

@@ -30,7 +30,8 @@ std::unexpected<std::string> refuse(std::string_view reason)
     return std::unexpected(std::string(reason));
 }
 
-// Whether a character can begin with these bytes: then the lowest or the highest byte that may follow completes it.
+// Whether a character can begin with these bytes. If it can, one to three bytes more complete it, either all of the
+// lowest value that may follow or all of the highest.
 bool begins_character(std::string_view bytes)
 {
     for (auto length = bytes.size(); length < 4; ++length)
@@ -40,7 +41,7 @@ bool begins_character(std::string_view bytes)
     return false;
 }
 
-// Where a text stops to be UTF-8, and how.
+// Where a text stops being UTF-8, and how.
 std::string utf8_fault(std::string_view text)
 {
     auto start = text.size();

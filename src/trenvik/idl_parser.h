@@ -11,7 +11,7 @@
 namespace trenvik
 {
 
-// The first whose discriminator the data begins with. An empty one fits any data.
+// The first instruction whose discriminator the data begins with. An empty discriminator fits any data.
 IdlResult<const IdlInstruction*> find_instruction_by_discriminator_ref(base::ByteView data, const Idl& idl);
 
 // The arguments as a JSON object, in the document's order. All of the data must be theirs.

@@ -61,8 +61,9 @@ private:
             find(element);
     }
 
-    // What is nested within an option, a vector or an array isn't followed: reading it takes bytes, or an allowance.
-    // The height of a type that has been checked is known, so none is walked through again for each way to it.
+    // Types within an option, a vector or an array aren't followed: reading their values uses up bytes or an allowance,
+    // so it ends in any case. The height of a checked type is kept, so that the type isn't walked through again for
+    // every other type that names it.
     IdlResult<void> check(std::size_t place)
     {
         const auto& name = types_[place].name;

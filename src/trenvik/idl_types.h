@@ -5,7 +5,8 @@
 namespace trenvik
 {
 
-// Finds the types that a document's types name, and makes sure that a value of them ends.
+// Links the names of types to the document's definitions. Refuses types that directly contain themselves, because their
+// values would have no end.
 IdlResult<void> resolve_types(Idl& idl);
 
 } // namespace trenvik

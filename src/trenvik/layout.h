@@ -45,8 +45,8 @@ struct Instruction {
     std::string_view title = {}; // with the arguments by their places, as in "Allocate (space: {0})"; or else the name
     std::array<Argument, 5> arguments = {};
     std::array<Role, 7> roles = {};
-    std::string_view others = {}; // what the accounts behind these are; without it, whether they sign tells
-    std::uint8_t paid_out_to = 0; // the position of who gets all SOL that the first account holds; or 0
+    std::string_view others = {}; // the label of all further accounts; if empty, the label says whether they sign
+    std::uint8_t paid_out_to = 0; // the position of the account that gets all SOL of the first one; or 0
 };
 
 // A table, and how many bytes the number in front of each instruction has.

@@ -68,7 +68,7 @@ struct Transaction {
 // Whether bytes behind the last field are a fault.
 enum class Trailing : std::uint8_t { Refused, Ignored };
 
-// A transaction's first byte of the message decides its version; a version that isn't known is refused.
+// The first byte of a message decides its version; a version that isn't known is refused.
 Result<Transaction> read_transaction(base::ByteView bytes, Trailing trailing = Trailing::Refused);
 Result<Message> read_message(base::ByteView bytes, Trailing trailing = Trailing::Refused);
 

@@ -28,7 +28,7 @@ std::bitset<256> called_programs(const Message& message)
     return called;
 }
 
-// Entries of all tables behind one another, as far as an index can reach.
+// Appends the entries of all tables one after the other, as far as an index can reach.
 void append_lookups(std::vector<AccountAddress>& accounts, const Message& message,
                     base::Bytes AddressTableLookup::* indexes)
 {

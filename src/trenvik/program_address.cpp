@@ -11,7 +11,7 @@ namespace trenvik
 namespace
 {
 
-// Adding fails for what can't be decompressed, and for nothing else: libsodium's own test of points refuses more.
+// libsodium's addition fails only for bytes that can't be decompressed to a point. Its own test of points refuses more.
 bool is_on_curve(const Address& address)
 {
     constexpr Address base_point = [] {

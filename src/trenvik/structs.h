@@ -6,7 +6,7 @@
 #include <tuple>
 #include <variant>
 
-// The accounts of an instruction as texts, for those who work without the message.
+// The accounts of an instruction as texts, for callers that don't have the message.
 namespace trenvik
 {
 
@@ -32,7 +32,7 @@ using AccountAddress = std::variant<SolanaAccount, SolanaSingleAddressTableLooku
 
 inline constexpr std::string_view unresolved_account = "ADDRESS_TABLE_LOOKUP";
 
-// The address, or what stands for all those from lookup tables.
+// The address, or the one text that stands for every account from a lookup table.
 inline std::string text_of(const AccountAddress& account)
 {
     const auto* known = std::get_if<SolanaAccount>(&account);

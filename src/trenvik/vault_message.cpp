@@ -58,7 +58,7 @@ Result<std::vector<T>> take_list(base::Cursor& input, Result<T> (*take_item)(bas
     return items;
 }
 
-// The vault's message counts the accounts to write to, Solana's those to read alone.
+// The vault's message counts the writable accounts, Solana's header the read-only ones.
 Result<MessageHeader> to_header(base::ByteView counts, std::size_t keys)
 {
     const auto [signers, writable_signers, writable_others] = base::to_array<3>(counts);

@@ -20,7 +20,7 @@ using namespace keldo_wire;
 namespace
 {
 
-// Runs one conversation of a phone on a thread. It ends when the desktop's end of the link, which is here, does.
+// Runs one conversation of a phone on a thread. It ends when `link`, the desktop's end, is closed.
 struct Talk {
     Talk(phone::Phone& phone, std::pair<base::Descriptor, base::Descriptor> sockets)
         : thread([&phone, socket = std::move(sockets.second)]() mutable { phone.talk(std::move(socket)); }),

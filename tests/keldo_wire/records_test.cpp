@@ -29,7 +29,7 @@ struct Body {
     test::Rewrite read;
 };
 
-// Valid bodies, written by an independent encoder. A file is named like its record, up to a point.
+// Valid bodies, written by an independent encoder. The name of a file, up to the first ".", is the type of its record.
 std::vector<Body> valid_bodies()
 {
     std::vector<Body> bodies;

@@ -21,7 +21,7 @@ inline std::string outline(const quorvant::SignablePayloadField& field, std::siz
     return text;
 }
 
-// The same for fields that stand in a row. What a visualiser marked as raw says so.
+// The same for several fields. Those that a visualiser marked as raw, or partly raw, end with a note of it.
 inline std::string outline(const std::vector<quorvant::SignablePayloadField>& fields)
 {
     std::string text;

@@ -11,7 +11,7 @@ using namespace quorvant_ethereum;
 namespace
 {
 
-namespace abi = quorvant_ethereum::abi; // not the compiler's
+namespace abi = quorvant_ethereum::abi; // instead of the compiler's own namespace abi
 
 std::string function(std::string_view name, std::string_view inputs)
 {
@@ -74,7 +74,7 @@ TEST(AbiDecoder, RefusesWhatItCannotRead)
     EXPECT_EQ(show(contract, test::unhex("9ac74a5c")), "Failed to parse type 'tuple': unknown type");
 }
 
-// A name that isn't one could pass for a row of the program's own.
+// A text that isn't an identifier could pass for a row of the program's own.
 TEST(AbiDecoder, RefusesNamesThatAreNone)
 {
     for (const auto* name : {"Value: 0 ETH", "a/b", "1a", "\u200b", "na\u00efve"}) {

@@ -201,7 +201,8 @@ TEST(Idl, ReadsRecordsThatAreWrittenAsArrays)
               R"({"name":"A","type":{"kind":"alias","value":"u8"}}]})");
 }
 
-// Types that each hold twenty of the next take twenty times as long with every one, if nobody stops.
+// If each type holds twenty of the next, every further type takes twenty times as long to read, unless the reader
+// stops.
 TEST(Idl, EndsSoonWithHostileDocuments)
 {
     const auto nested = [](int types, std::string_view innermost) {

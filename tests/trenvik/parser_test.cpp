@@ -15,7 +15,7 @@ namespace
 
 constexpr auto token_program = address("TokenkegQfeZyiNwAJbNbGKPFXCWuBvf9Ss623VQ5DA");
 
-// Three keys of their own, and entries of two lookup tables.
+// A message with three keys of its own, and entries of two lookup tables.
 Message message_with_tables()
 {
     Message message;

@@ -9,7 +9,7 @@
 #include <span>
 #include <string_view>
 
-// The words in which actions are declared, and the one reader that walks the declarations.
+// The types in which actions are declared, and the one reader that walks the declarations.
 namespace keldo_hypercore::action
 {
 
@@ -18,7 +18,7 @@ using encoding::Node;
 struct Shape;
 struct Form;
 
-// A field on its way into the canonical tree. The value is missing where a form fills in what a request left out.
+// A field that is being read. `value` is null when the request left out a field that its form fills in.
 struct Found {
     const Request& request;
     std::string_view key;
@@ -26,7 +26,8 @@ struct Found {
     const Form& form;
 };
 
-// What a field may hold. The reader checks it and returns what the canonical tree holds; the rest are its settings.
+// What a field may hold. `read` checks the field and returns its value for the canonical tree; the other members are
+// settings for `read`.
 struct Form {
     Result<Node> (*read)(const Found& found);
     std::string_view refusal = {};

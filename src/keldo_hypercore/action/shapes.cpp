@@ -189,7 +189,8 @@ constexpr auto approve_builder_fee =
     user_signed({{"builder", addr}, {"maxFeeRate", text_of(texts::fee_rate)}}, "nonce");
 constexpr auto convert_to_multisig = user_signed({{"signers", {new_signers}}}, "nonce");
 
-// The order of a tree's keys reaches the hashes that the phone computes as well: both sides change it, or neither.
+// The order of a tree's keys changes its hashes, and the phone computes the same hashes. So change an order here only
+// together with the phone's.
 constexpr Action actions[] = {
     {"order", {order_action, "type orders grouping builder"}},
     {"cancel", {cancel_action, "type cancels"}},

@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <string_view>
 
-// What the texts within an action may look like. One amount has one spelling, and a token names the asset that it
-// means.
+// Checks the texts within an action. Prices and sizes have one spelling for each number. Most tokens must come with
+// their ID, because a symbol alone doesn't tell which asset is meant.
 namespace keldo_hypercore::action::texts
 {
 

@@ -14,7 +14,7 @@ namespace keldo_wire::account_export
 namespace
 {
 
-constexpr std::uint32_t test_coin = 1; // of every chain's test network
+constexpr std::uint32_t test_coin = 1; // the coin type of every chain's test network
 
 } // namespace
 

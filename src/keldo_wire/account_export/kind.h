@@ -59,7 +59,7 @@ inline constexpr AccountKind kinds[] = {
 // The first step of a Bitcoin path, which tells the kind of its addresses.
 struct BitcoinPurpose {
     std::string_view step;
-    std::optional<urtypes::ScriptKind> watch_only; // how a shared account names it, if it can be shared
+    std::optional<urtypes::ScriptKind> watch_only; // the kind of script in a watch-only record, if there can be one
 };
 
 inline constexpr BitcoinPurpose bitcoin_purposes[] = {

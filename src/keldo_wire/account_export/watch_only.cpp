@@ -42,7 +42,7 @@ Result<void> check_origin(const urtypes::HdKey& key, std::string_view path, cons
     return {};
 }
 
-// The key of an account that has one address.
+// Checks the watch-only record of an account that has one address.
 Result<void> check_hd_key(const AccountExport& account, const AccountKind& kind)
 {
     const auto key = TRY(urtypes::HdKey::from_cbor(account.watch_only->cbor));

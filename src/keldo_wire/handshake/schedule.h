@@ -45,7 +45,7 @@ class Schedule
 public:
     using Key = base::Secret<32>;
 
-    // The pre-shared secret is that of a new pairing.
+    // `pre_shared` is the secret of the invitation in a new pairing, and null otherwise.
     Schedule(const base::Digest& salt, const Key& ephemeral, const Key& initiator, const Key& responder,
              const Key* pre_shared);
 

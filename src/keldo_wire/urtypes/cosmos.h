@@ -13,7 +13,7 @@
 namespace keldo_wire::urtypes
 {
 
-// Nothing here makes the last two.
+// This program makes no requests with the last two types, but carries those that the user brings.
 enum class CosmosDataType : std::uint8_t {
     Amino = 1,   // a legacy JSON sign document
     Direct = 2,  // a protobuf SignDoc

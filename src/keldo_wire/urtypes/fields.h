@@ -13,7 +13,8 @@
 #include <vector>
 
 // How every record is read and written: a map with small whole-number keys, and for each field a reader, which is a
-// function from a CBOR value to a Result. A reader may take the value's content, because nobody looks at it twice.
+// function from a CBOR value to a Result. A reader may move the content out of the value, because each value is read
+// only once.
 namespace keldo_wire::urtypes
 {
 
@@ -50,14 +51,15 @@ constexpr Keys keys(unsigned first, unsigned last)
 template<class Reader>
 using Read = typename std::invoke_result_t<Reader, cbor::Value&&>::value_type;
 
-// In what words a record refuses a map that isn't its own.
+// The texts with which a record refuses a value that doesn't have its form.
 struct MapRefusals {
     std::string_view kind = "expected map";
     std::string_view key = "unexpected map key";
     std::string_view missing = "missing required key";
 };
 
-// The fields of one record. Ask for them in the order in which they are examined: the first refusal is the record's.
+// The fields of one record. The first field that is refused decides how the record is refused, so the order of the
+// calls matters.
 class Fields
 {
 public:

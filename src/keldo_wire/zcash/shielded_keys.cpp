@@ -46,8 +46,8 @@ U256 read_number(base::ByteView little_endian)
 using JubjubElement = Element<jubjub_field>;
 using PallasElement = Element<pallas_field>;
 
-// Whether the prime order takes the point with this v to the neutral one. Montgomery's ladder needs one coordinate
-// alone, here the fraction x/z = (1 + v)/(1 - v), so that no square root has to be drawn.
+// Whether multiplying the point with this v by the prime order gives the neutral point. Montgomery's ladder needs only
+// one coordinate, here the fraction x/z = (1 + v)/(1 - v), so no square root has to be computed.
 bool has_prime_order(const JubjubElement& v)
 {
     const JubjubElement one{1};
@@ -85,7 +85,7 @@ bool is_jubjub_point(base::ByteView encoding, Neutral neutral)
     U256 number = read_number(encoding);
     const bool sign = bit_test(number, 255);
     bit_unset(number, 255);
-    // The last element is the point of order 2, the one that the ladder can't climb from.
+    // The v of the point of order 2 is the last element of the field. The ladder gives no right answer for that point.
     if (number >= jubjub_field - 1)
         return false;
     if (number == 1)

@@ -9,10 +9,10 @@ namespace keldo_wire::zcash
 inline constexpr std::size_t sapling_key_size = 128;
 inline constexpr std::size_t orchard_key_size = 96;
 
-// Points in their one canonical encoding and in the group of prime order.
+// The key's points must be in their one canonical encoding and in the group of prime order.
 bool is_sapling_viewing_key(base::ByteView bytes);
 
-// A point's x-coordinate and two numbers, each in its one canonical encoding.
+// The key is a point's x-coordinate and two numbers, each in its one canonical encoding.
 bool is_orchard_viewing_key(base::ByteView bytes);
 
 } // namespace keldo_wire::zcash

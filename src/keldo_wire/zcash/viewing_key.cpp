@@ -11,7 +11,7 @@ namespace
 
 enum Typecode : std::uint64_t { P2pkh = 0, P2sh = 1, Sapling = 2, Orchard = 3 };
 
-// Items that a reader who doesn't know them must not skip.
+// A reader that doesn't know an item with one of these codes must refuse the key instead of skipping the item.
 constexpr std::uint64_t first_binding_typecode = 0xe0;
 constexpr std::uint64_t last_binding_typecode = 0xfc;
 
@@ -106,7 +106,7 @@ std::optional<ViewingKey> ViewingKey::parse(std::string_view text, Network netwo
             return std::nullopt;
         last = item->typecode;
     }
-    // A key must see something shielded.
+    // A key that sees only transparent addresses is invalid.
     return last && *last > P2sh ? std::optional(key) : std::nullopt;
 }
 

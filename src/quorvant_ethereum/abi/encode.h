@@ -10,7 +10,8 @@
 namespace quorvant_ethereum::abi
 {
 
-// An encoded value: in place if every value of its type has the same length, or else behind the others.
+// An encoded value. It stands in its place among the others if all values of its type have the same length. Else it
+// stands behind all of them, and an offset in its place leads there.
 class Value
 {
 public:
@@ -36,7 +37,7 @@ private:
 
 base::Bytes encode(const std::vector<Value>& values);
 
-// Behind the four bytes by which a contract knows the function.
+// The whole call: the encoded values behind the four bytes by which a contract knows the function.
 base::Bytes call(std::string_view signature, const std::vector<Value>& values);
 
 } // namespace quorvant_ethereum::abi

@@ -35,7 +35,8 @@ Result<const Value*> list(const Value& object, const char* key)
     return &*member;
 }
 
-// Names are shown beside the program's own words, so they hold no more than a compiler lets them.
+// Names are shown beside the program's own words, so they must be identifiers: any other text could pass for a row of
+// the program's own.
 Result<std::string> name_of(const Value& object)
 {
     auto name = TRY(text(object, "name"));

@@ -30,7 +30,7 @@ std::optional<base::ByteView> Reader::word()
     return word;
 }
 
-// An offset, a length or a count. None that has more than 64 bits can be one.
+// An offset, a length or a count. Nothing if it has more than 64 bits, because no call is that long.
 std::optional<std::uint64_t> Reader::size()
 {
     const auto bytes = word();

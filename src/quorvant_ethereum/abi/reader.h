@@ -19,15 +19,15 @@ using Selector = base::ByteArray<4>;
 // The selector of a call, or nothing if it is shorter than one.
 std::optional<Selector> selector(base::ByteView calldata);
 
-// A number of fewer than 256 bits. What its word holds above them means nothing.
+// A number of fewer than 256 bits. The other bits of its word are ignored.
 template<unsigned Bits>
 struct Uint {
     base::U256 value;
 };
 
-// Walks over the members of one tuple; offsets count from its first byte. All readers of one call share an allowance
-// of as many bytes as the call has, which a plain encoding never exceeds: one whose entries point at the same bytes
-// again and again is refused instead of multiplied.
+// Walks over the members of one tuple; offsets count from its first byte. All readers of one call together may read as
+// many bytes as the call has. A plain encoding never needs more, but a hostile one could point at the same bytes again
+// and again, and make a small call enormous.
 class Reader
 {
 public:
@@ -38,7 +38,7 @@ public:
     std::optional<base::ByteView> word();
     std::optional<base::ByteView> bytes();
     std::optional<Array> array();
-    std::optional<Reader> tuple(); // one that holds longer members, and so stands behind an offset
+    std::optional<Reader> tuple(); // one that stands behind an offset, because its length varies
 
     bool read(Address& out);
     bool read(base::U256& out);
@@ -62,7 +62,7 @@ private:
     std::size_t* allowance_;
 };
 
-// The count is what the call claims; the items say how many there are.
+// `count` is only what the call claims. Reading the items shows whether they are there.
 struct Reader::Array {
     std::uint64_t count;
     Reader items;
@@ -94,8 +94,8 @@ std::optional<std::tuple<Members...>> decode(base::ByteView arguments)
     return members;
 }
 
-// Makes of a function that takes a context and arguments one that takes the context and calldata. The parameters' types
-// say how the arguments are read.
+// Turns a function that takes a context and arguments into one that takes the context and the encoded arguments. The
+// types of the parameters say how the arguments are read.
 template<auto Function>
 struct Reading;
 

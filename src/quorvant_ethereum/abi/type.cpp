@@ -18,7 +18,7 @@ using Parsed = std::expected<Type, std::string>;
 
 constexpr int deepest = 32;
 
-// Types that have a size behind their name, in steps up to a largest one.
+// Types with a size behind their name: a multiple of `step`, up to `most`.
 struct Sized {
     std::string_view name;
     Kind kind;
@@ -81,8 +81,8 @@ Parsed combine(Type&& outer)
     return std::move(outer);
 }
 
-// Takes types off a text. Neither a tuple without members nor an array of no items is one: they would take no room in a
-// call, in any number.
+// Takes types off a text. Tuples without members and arrays of no items are refused, because a call of no length could
+// hold any number of them.
 class Parser
 {
 public:

@@ -34,7 +34,7 @@ struct Type {
     int depth = 0;                // of the types within it
 };
 
-// Whether a compiler takes a text for a name.
+// Whether a text can be a name in Solidity.
 bool is_identifier(std::string_view text);
 
 // Reads a type as Solidity writes it, such as "(uint256,address)[]". The refusal is the reason.

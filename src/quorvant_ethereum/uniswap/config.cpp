@@ -65,7 +65,7 @@ struct WrappedCoin {
     Address token;
 };
 
-// What the routers of a chain wrap its coin to. Celo's is a token by itself.
+// The token to which the routers of a chain wrap its coin. Celo's coin is a token itself and isn't wrapped.
 constexpr WrappedCoin wrapped_coins[] = {
     {1, address("0xc02aaa39b223fe8d0a0e5c4f27ead9083c756cc2")},
     {10, address("0x4200000000000000000000000000000000000006")},

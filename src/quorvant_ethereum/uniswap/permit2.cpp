@@ -41,7 +41,7 @@ SignablePayloadField approve(const Tokens& tokens, const Address& token, const A
     return create_text_field("Permit2 Approve", text);
 }
 
-// The deadline is that of the owner's signature, the expiration that of what the spender may do.
+// `deadline` is the end of the owner's signature, `expiration` the end of the spender's right.
 SignablePayloadField permit_single(const Tokens& tokens, const Address& token, const Amount& amount,
                                    const Time& expiration, const Time&, const Address& spender,
                                    const base::U256& deadline)

@@ -9,7 +9,7 @@ namespace quorvant_ethereum::uniswap::permit2
 // Shows a call to the contract itself.
 Visualize visualize_tx_commands;
 
-// Shows a permit that stands without its call at the start of some bytes.
+// Shows the permit with which some bytes begin, without the selector of a call in front.
 Visualize visualize_permit;
 
 } // namespace quorvant_ethereum::uniswap::permit2

@@ -14,7 +14,7 @@ class RouterBalance
 public:
     using Amounts = std::map<Address, base::U256>;
 
-    static constexpr base::U256 any = ~base::U256(0); // as a swap may bring
+    static constexpr base::U256 any = ~base::U256(0); // the most that a swap can bring
 
     RouterBalance(const Address& router, const base::U256& value) : router_(router), held_{{RouterTexts::coin, value}}
     {
@@ -23,7 +23,7 @@ public:
     // Takes an amount, or the whole balance, out of the router. Returns the most that this can be.
     base::U256 take(const Address& token, const base::U256& amount);
 
-    // Gives a recipient what was taken or bought, which stays if that is the router itself.
+    // Gives a recipient what was taken or bought. It stays in the balance if the recipient is the router itself.
     void give(const Address& recipient, const Address& token, const base::U256& amount);
 
     // For a command that isn't understood, which may take anything out.

@@ -77,7 +77,8 @@ Side limited(std::string_view label, std::string_view limit, const Address& toke
             fmt::format("{}{}", limit, texts.amount_and_name(token, amount))};
 }
 
-// What the router holds can also be the measure of what the signer pays, and others can raise it before.
+// A signer can also pay "as much as the router holds". Others can raise that amount beforehand by sending tokens to the
+// router, so it isn't certain.
 Side spent(const Address& token, const base::U256& amount, bool signer_pays, const RouterTexts& texts)
 {
     const bool is_open = signer_pays && amount == RouterTexts::whole_balance;
@@ -89,7 +90,7 @@ Side spent(const Address& token, const base::U256& amount, bool signer_pays, con
 SignablePayloadField show_exact_in(const CommandContext& swap, const Route& route, const base::U256& amount,
                                    const base::U256& minimum, const Address& recipient, bool signer_pays)
 {
-    if (!signer_pays) // a pool that runs dry takes less, but the minimum is sure all the same
+    if (!signer_pays) // if the pool runs dry, the router keeps a rest; the minimum output is certain all the same
         swap.balance.take(route.in, amount);
     return show_swap(swap, route, spent(route.in, amount, signer_pays, swap.texts),
                      limited("Minimum Output", ">=", route.out, minimum, swap.texts), recipient, !signer_pays);
@@ -191,7 +192,7 @@ SignablePayloadField v2_swap_exact_out(const CommandContext& swap, const Address
 
 // Payments.
 
-// What a command with a minimum moves, however low that is.
+// Commands with a minimum move this amount, however low the minimum is.
 constexpr std::string_view everything = "all that the router holds";
 
 // The router reads only the low 160 bits of this minimum.

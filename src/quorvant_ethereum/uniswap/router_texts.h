@@ -23,7 +23,7 @@ public:
     std::string amount(const Address& token, const base::U256& amount) const;
     std::string amount_and_name(const Address& token, const base::U256& amount) const;
 
-    // An amount that is paid or swapped. This one stands for as much as the router holds.
+    // An amount that is paid or swapped. `whole_balance` stands for as much as the router holds.
     static constexpr base::U256 whole_balance = base::U256(1) << 255;
     std::string spent(const Address& token, const base::U256& amount) const;
     std::string spent_and_name(const Address& token, const base::U256& amount) const;

@@ -35,7 +35,8 @@ constexpr std::uint8_t permit2_permit = 0x0a;
 constexpr std::uint8_t v4_swap = 0x10;
 constexpr std::uint8_t first_changed = 0x10; // from here on, the first routers' codes mean something else
 
-// The router refuses commands without inputs. A few are shown as such; a flood of them isn't worth its fields.
+// The router refuses commands without inputs. A few of them are shown all the same; a call with more isn't shown as
+// commands.
 constexpr std::size_t most_without_input = 64;
 
 struct Program {
@@ -45,7 +46,8 @@ struct Program {
     bool is_for_first_router = false;
 };
 
-// A deadline of 0 or beyond all dates is none that could be shown. Those who want none write the largest number.
+// The largest numbers mean that there is no deadline, and are shown as "none". For 0 and for other numbers that are no
+// date, nothing is shown.
 std::string deadline_text(const base::U256& deadline)
 {
     if ((deadline >> 63) != 0)
@@ -113,7 +115,7 @@ SignablePayloadField show_unread(const Command& command, base::ByteView input)
                                        fmt::format("{}: {}", command.title, base::prefixed_hex(input))));
 }
 
-// A text becomes an entry under its command's number; a preview is one by itself.
+// Turns a text into an entry with the command's number as its label. A preview is an entry already.
 SignablePayloadField as_entry(SignablePayloadField field, std::size_t number)
 {
     auto* text = field.as<SignablePayloadFieldTextV2>();
@@ -135,9 +137,10 @@ void say_that_it_may_fail(SignablePayloadField& entry)
         preview->expanded->fields.push_back(create_text_field("If It Fails", "the other commands may still run"));
 }
 
-// The router takes a command's arguments from where its input begins, and reads on where it ends. So a command that its
-// own input doesn't show may do what stands elsewhere in the call: a batch of transfers may name its count alone. Only
-// the input of a V4 swap is copied out of the call before it is read.
+// The router reads a command's arguments from the start of its input, and doesn't stop where the input ends. So an
+// input that isn't understood may not show all that its command does: a batch of transfers may hold only their number
+// there, and the transfers elsewhere in the call. Such a command reaches further than its input. A V4 swap doesn't,
+// because the router copies its input out of the call first.
 struct Entry {
     SignablePayloadField field;
     bool reaches_further = false;
@@ -178,7 +181,7 @@ void show_left(const RouterBalance& balance, const RouterTexts& texts, std::vect
     for (const auto& [token, amount] : balance.held()) {
         if (amount == 0)
             continue;
-        const bool is_open = amount >= RouterTexts::whole_balance; // as nobody has of anything
+        const bool is_open = amount >= RouterTexts::whole_balance; // nobody owns that much of any token
         const auto what = is_open ? texts.name(token) : "up to " + texts.amount_and_name(token, amount);
         fields.push_back(
             marked(quorvant::Completeness::Partial,
@@ -207,7 +210,7 @@ std::vector<AnnotatedPayloadField> show_entries(const Program& program, const Ro
     return fields;
 }
 
-// A deadline and the like don't make up for commands of which none is understood.
+// Whether no command is understood. Then the whole call counts as undecoded, although its deadline can be read.
 bool is_opaque(std::span<const AnnotatedPayloadField> commands)
 {
     return !commands.empty() && std::ranges::all_of(commands, is_undecoded);

@@ -17,7 +17,7 @@ const sized = (message) => {
 function exchange(name, preSharedSecret) {
     const desktop = xWing.keygen(bytes("desktop", 32));
     const phone = xWing.keygen(bytes("phone", 32));
-    // What the desktop draws, in the order in which it draws it.
+    // The random bytes of the desktop, in the order in which it asks for them.
     const entropy = bytes(`${name} entropy`, 128);
     const ephemeral = xWing.keygen(entropy.subarray(0, 32));
     const nonce = entropy.subarray(32, 64);

@@ -12,7 +12,7 @@ for (let i = 0; i < 64; i++) {
     const randomness = bytes(`randomness ${i}`, 64);
     const { publicKey, secretKey } = xWing.keygen(seed);
     const { cipherText, sharedSecret } = xWing.encapsulate(publicKey, randomness);
-    // One bit of the ML-KEM part turned: the secret is the one that rejects.
+    // With one bit of the ML-KEM part changed, the secret is the one that ML-KEM gives instead of a refusal.
     const altered = Uint8Array.from(cipherText);
     altered[(i * 17) % 1088] ^= 1 << (i % 8);
     exchanges.push({
