@@ -19,8 +19,14 @@
 #include <nlohmann/json.hpp>
 
 // Strict records in JSON. A record is declared as the table of its fields, which one reader and one writer walk:
-// constexpr json::Field signature_fields[] = { json::field<&Signature::r>("r"), json::field<&Signature::s>("s"),
-// json::field<&Signature::v>("v"), }; constinit const json::Record Signature::record{"Signature", signature_fields};
+//
+//     constexpr json::Field signature_fields[] = {
+//         json::field<&Signature::r>("r"),
+//         json::field<&Signature::s>("s"),
+//         json::field<&Signature::v>("v"),
+//     };
+//     constinit const json::Record Signature::record{"Signature", signature_fields};
+//
 // Fields are texts, booleans, unsigned integers, records, boxed values of any kind, and optionals and lists of these;
 // also maps by text, enumerations with a function `json_names` beside them that gives their values' names in order, and
 // variants of records with a function `json_choice` that says how they are told apart, and types with a function
