@@ -353,14 +353,18 @@ void expect_judgements(std::string_view file, UrMessage (*message)(base::Bytes d
         if (checked) {
             EXPECT_EQ(describe(*checked).text.contains("could be verified"), row.value("unverified", false));
         }
+        const auto of_codes = row.value("byCodes", expected);
+        EXPECT_EQ(refusal(check_qr_response(request, document("answer"))),
+                  of_codes.empty() ? "" : "protocol: " + of_codes);
     }
 }
 
 TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
 {
-    expect_judgements("psbt.json", [](base::Bytes document) {
-        return UrMessage{UrType::CryptoPsbt, keldo_wire::urtypes::psbt_to_cbor(document)};
-    });
+    for (const auto* const file : {"psbt.json", "psbt_signers.json"})
+        expect_judgements(file, [](base::Bytes document) {
+            return UrMessage{UrType::CryptoPsbt, keldo_wire::urtypes::psbt_to_cbor(document)};
+        });
 }
 
 // It is written apart from the coordinator, reads only PSBTs of version 0, and runs only the usual scripts.

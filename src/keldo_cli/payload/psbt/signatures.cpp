@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -112,6 +113,16 @@ std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializ
     return found;
 }
 
+// What there is twice counts once.
+std::vector<ByteView> without_repeats(const std::vector<ByteView>& items)
+{
+    std::set<std::string_view> seen;
+    std::vector<ByteView> once;
+    std::ranges::copy_if(items, std::back_inserter(once),
+                         [&](ByteView item) { return seen.insert(base::text_of(item)).second; });
+    return once;
+}
+
 // Whether there are signatures, and no more keys than anybody can ask for in a script.
 bool are_checkable(const std::vector<ByteView>& signatures, const std::vector<ByteView>& keys)
 {
@@ -175,8 +186,6 @@ Checked<void> InputSignatures::check_key_path(ByteView signature)
 
 Checked<void> InputSignatures::count_final(Views signatures, ByteView script)
 {
-    std::ranges::sort(signatures, std::ranges::lexicographical_compare);
-    signatures.erase(std::ranges::unique(signatures, base::equal).begin(), signatures.end());
     const bool is_enough = signatures.size() >= script::multisig_threshold(script).value_or(0);
     for (const auto& [key, value] : request_)
         if (const auto* const earlier = signature_field(key);
@@ -290,6 +299,7 @@ Checked<void> InputSignatures::check_final()
     std::erase_if(items, [](ByteView item) {
         return item.empty() || !secp256k1::parse_der_signature(item.first(item.size() - 1));
     });
+    items = without_repeats(items);
     if (!are_checkable(items, keys))
         return nothing;
     TRY(count_final(items, spend ? ByteView(spend->script) : ByteView()));
@@ -304,7 +314,7 @@ Checked<void> InputSignatures::check_final_script_path(Views items)
     const auto control = items.back(), script = items[items.size() - 2];
     const auto leaf = leaf_hash(control.front() & 0xfe, script);
     items.resize(items.size() - 2);
-    auto signatures = of_size(items, {64, 65});
+    auto signatures = without_repeats(of_size(items, {64, 65}));
     std::ranges::reverse(signatures); // the last one is on top of the stack, where the script takes it first
     auto keys = of_size(script::pushes(script), {32});
     std::ranges::copy_if(of_size(items, {32}), std::back_inserter(keys),
