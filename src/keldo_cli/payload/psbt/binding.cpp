@@ -83,7 +83,7 @@ bool same_entries(const Map& asked, const Map& returned, MayDiffer may_differ)
 bool same_input(const Map& asked, const Map& returned)
 {
     return same_entries(asked, returned, [&](ByteView key) {
-        if (is(key, input::sequence)) // the usual one needn't be said
+        if (is(key, input::sequence)) // compared as part of the transaction; the usual one may be left out
             return true;
         const bool is_final_field = is(key, input::final_script) || is(key, input::final_witness);
         if (returned.find(key))

@@ -113,7 +113,7 @@ std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializ
     return found;
 }
 
-// What there is twice counts once.
+// The same items in the same order, but each only once.
 std::vector<ByteView> without_repeats(const std::vector<ByteView>& items)
 {
     std::set<std::string_view> seen;
