@@ -31,7 +31,7 @@ struct Message {
 struct Asked {
     std::optional<keldo_wire::urtypes::RequestId> request_id = {};
     std::vector<Message> messages = {};            // one signature over each
-    std::vector<std::uint8_t> recovery_bases = {}; // Ethereum's last byte is one of these plus the recovery id
+    std::vector<std::uint8_t> recovery_bases = {}; // Ethereum signatures end with one of these plus the recovery id
     std::function<Result<void>(Response&, Road)> check_document = {}; // in place of all these, for a whole document
 
     std::string refusal = {}; // why it may not be sent: it isn't what it is called, or no answer could be checked

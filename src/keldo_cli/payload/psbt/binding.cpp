@@ -24,8 +24,7 @@ bool same(std::optional<ByteView> a, std::optional<ByteView> b)
     return a.has_value() == b.has_value() && (!a || base::equal(*a, *b));
 }
 
-// Whether a key is that of the field of this type. Only for types of which there is one field, whose key is nothing but
-// the type.
+// Whether a key consists of this type alone, as it does for types of which there is only one field.
 bool is(ByteView key, std::uint8_t type)
 {
     return key.size() == 1 && key.front() == type;
@@ -36,8 +35,8 @@ bool is_final(const Map& input)
     return input.find(input::final_script) || input.find(input::final_witness);
 }
 
-// Whether a field may be left out once its input is final. What has to stay is what the input spends, what spends it,
-// and fields of types that aren't known here.
+// Whether a field may be left out once its input is final. The fields for the spent output and the final scripts have
+// to stay, and so do fields of types that aren't known here.
 bool goes_when_final(ByteView key)
 {
     constexpr std::uint8_t last_preimage = 0x0d, last_taproot = 0x18;
@@ -53,8 +52,8 @@ bool finalises(const Map& asked, const Map& returned)
 
 constexpr std::string_view changed = "PSBT response changed original transaction or review metadata";
 
-// The signatures of others have to stay. Only where an input became final may their fields be gone, because what spends
-// the input holds the signatures then.
+// The signatures of others have to stay. They may be missing only where an input became final, because then its final
+// scripts hold the signatures.
 Checked<void> check_kept(const Map& asked, const Map& returned)
 {
     for (const auto& [key, value] : asked) {

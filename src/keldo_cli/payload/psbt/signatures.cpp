@@ -56,8 +56,8 @@ std::optional<ByteView> last_of(const std::vector<ByteView>& items)
     return items.empty() ? std::nullopt : std::optional(items.back());
 }
 
-// How an output is spent, other than by Taproot. Where the output holds a script's hash, the script given has to be
-// that one; otherwise there is nothing.
+// How an output is spent, other than by Taproot. If the output holds a script's hash, that script has to be given;
+// otherwise there is nothing.
 std::optional<Spending> spending(ByteView spent, std::optional<ByteView> redeem_script,
                                  std::optional<ByteView> witness_script)
 {
