@@ -97,7 +97,7 @@ Outcome<Value> run(const Operation::Show& asked, Desk& desk)
     return view(TRY(desk.store.show(asked.id)));
 }
 
-// One part for each fragment, which is enough for a camera that misses none.
+// The parts that suffice for a camera that misses none.
 Outcome<std::vector<std::string>> frames(const Request& request)
 {
     const auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
