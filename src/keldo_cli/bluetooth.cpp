@@ -33,7 +33,7 @@ Result<void> BleCentral::check(const std::optional<std::string>& device)
 Result<std::unique_ptr<Transport>> BleCentral::connect(const std::optional<std::string>& device,
                                                        std::chrono::milliseconds limit)
 {
-    auto stream = TRY(start(device, limit, process::Errors::Shown));
+    auto stream = TRY(start(device, limit, helper::messages));
     return std::make_unique<Framed>(std::make_unique<helper::HelperStream>(std::move(stream)));
 }
 

@@ -1,5 +1,6 @@
 #include "keldo_cli/helper.h"
 
+#include "base/text.h"
 #include "keldo_cli/cancel.h"
 
 #include <algorithm>
@@ -90,10 +91,21 @@ IoResult<void> HelperStream::check_end()
 {
     if (heard_ || !program_.input)
         return {};
-    const auto status = TRY(program_.child.end()); // its output ends as it exits, so this cuts nothing short
+    const auto status = TRY(program_.child.end()); // its pipes close as it exits, so this cuts nothing short
     if (status > 0)
-        return fail(EIO, "the desktop companion ended before it reached Keldo; it says why above");
+        return fail(EIO, "the desktop companion ended before it reached Keldo" + reason());
     return {};
+}
+
+// The last that the companion said, or where to read it.
+std::string HelperStream::reason() const
+{
+    if (!program_.errors)
+        return "; it says why above";
+    base::ByteArray<4096> buffer;
+    const auto length = std::max<ssize_t>(::read(program_.errors.number(), buffer.data(), buffer.size()), 0);
+    const auto said = base::trim(base::text_of(base::ByteView(buffer).first(static_cast<std::size_t>(length))));
+    return ": " + base::neutralize(said.substr(said.rfind('\n') + 1), 256);
 }
 
 IoResult<std::size_t> HelperStream::read(std::span<std::uint8_t> buffer)
@@ -125,6 +137,10 @@ IoResult<void> HelperStream::write_all(base::ByteView bytes)
         return fail(EPIPE, "helper stopped");
     while (!bytes.empty()) {
         const auto count = ::write(input.number(), bytes.data(), bytes.size());
+        if (count < 0 && errno == EPIPE) {
+            TRY(check_end());
+            return std::unexpected(error::Io::of(EPIPE));
+        }
         if (count >= 0)
             bytes = bytes.subspan(static_cast<std::size_t>(count));
         else

@@ -27,13 +27,16 @@ IoResult<std::filesystem::path> path();
 // limit is the caller's alone to keep.
 std::vector<std::string> arguments(std::string_view mode, Seconds limit);
 
+// What becomes of the companion's messages. In the browser's host nobody sees them, so it keeps them for its answers.
+inline process::Errors messages = process::Errors::Shown;
+
 // The companion's standard input and output as one stream of bytes, for one thread. The time limit covers the whole job
 // from its start.
 class HelperStream final : public transport::ByteStream
 {
 public:
     static Result<HelperStream> spawn(const std::filesystem::path& program, const std::vector<std::string>& arguments,
-                                      Seconds limit, process::Errors errors = process::Errors::Shown);
+                                      Seconds limit, process::Errors errors = messages);
 
     // Waits for at least one byte, unless the buffer is empty. 0 is the end of the stream.
     IoResult<std::size_t> read(std::span<std::uint8_t> buffer) override;
@@ -49,6 +52,7 @@ private:
     HelperStream(process::Piped program, Clock::time_point deadline);
     IoResult<void> retry(const base::Descriptor& pipe, short event) const;
     IoResult<void> check_end();
+    std::string reason() const;
 
     process::Piped program_;
     bool heard_ = false;

@@ -29,7 +29,6 @@ using keldo_hypercore::Request;
 using keldo_hypercore::SignedResponse;
 using keldo_wire::qr::UrType;
 
-constexpr std::size_t fragment_length = 250;
 constexpr std::chrono::seconds phone_limit{120};
 
 // What operations work with.
@@ -97,28 +96,17 @@ Outcome<Value> run(const Operation::Show& asked, Desk& desk)
     return view(TRY(desk.store.show(asked.id)));
 }
 
-// The parts that suffice for a camera that misses none.
-Outcome<std::vector<std::string>> frames(const Request& request)
-{
-    const auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
-    auto encoder = TRY(keldo_wire::qr::UrEncoder::make(UrType::KeldoHypercoreRequest, body, fragment_length));
-    std::vector<std::string> parts;
-    while (parts.size() < encoder.fragment_count())
-        parts.push_back(TRY(encoder.next_part()));
-    return parts;
-}
-
 Outcome<Value> run(const Operation::Prepare& asked, Desk& desk)
 {
     const auto [proposal, request] =
         TRY(desk.store.prepare(asked.id, asked.signer, asked.path, asked.role, desk.exchange));
-    const auto parts = TRY(frames(request));
+    const auto body = TRY(keldo_wire::hypercore::request_to_cbor(request));
     return Value{
         {"proposal", view(proposal)},
         {"requestJson", request.to_json()},
         {"requestId", request.request_id},
         {"urType", UrType(UrType::KeldoHypercoreRequest).as_str()},
-        {"frames", parts},
+        {"frames", TRY(keldo_wire::qr::encode_parts(UrType::KeldoHypercoreRequest, body))},
     };
 }
 

@@ -25,10 +25,10 @@ struct Pipe {
     Descriptor writing;
 };
 
-IoResult<Pipe> open_pipe()
+IoResult<Pipe> open_pipe(int flags = 0)
 {
     int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0)
+    if (::pipe2(ends, O_CLOEXEC | flags) != 0)
         return std::unexpected(error::Io::last());
     return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
@@ -37,7 +37,7 @@ IoResult<Pipe> open_pipe()
 class Start
 {
 public:
-    Start(const Descriptor& input, const Descriptor& output, Errors errors)
+    Start(const Descriptor& input, const Descriptor& output, const Descriptor& kept, Errors errors)
     {
         ::posix_spawn_file_actions_init(&actions_);
         ::posix_spawn_file_actions_adddup2(&actions_, input.number(), STDIN_FILENO);
@@ -46,6 +46,8 @@ public:
             ::posix_spawn_file_actions_addopen(&actions_, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
         if (errors == Errors::Read)
             ::posix_spawn_file_actions_adddup2(&actions_, output.number(), STDERR_FILENO);
+        if (kept)
+            ::posix_spawn_file_actions_adddup2(&actions_, kept.number(), STDERR_FILENO);
         ::posix_spawnattr_init(&attributes_);
         sigset_t signals;
         ::sigemptyset(&signals);
@@ -109,8 +111,9 @@ IoResult<Piped> start(const std::string& program, const std::vector<std::string>
 {
     auto input = TRY(open_pipe());
     auto output = TRY(open_pipe());
-    const auto id = TRY(Start(input.reading, output.writing, errors)(program, arguments));
-    return Piped{Child(id), std::move(input.writing), std::move(output.reading)};
+    auto kept = errors == Errors::Kept ? TRY(open_pipe(O_NONBLOCK)) : Pipe{};
+    const auto id = TRY(Start(input.reading, output.writing, kept.writing, errors)(program, arguments));
+    return Piped{Child(id), std::move(input.writing), std::move(output.reading), std::move(kept.reading)};
 }
 
 IoResult<bool> wait_for(const Descriptor& pipe, short event, std::chrono::steady_clock::time_point deadline)

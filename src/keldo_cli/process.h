@@ -34,14 +34,16 @@ private:
     pid_t id_;
 };
 
-// What becomes of the child's error output; it may be read together with the other output.
-enum class Errors : std::uint8_t { Shown, Dropped, Read };
+// What becomes of the child's error output; it may be read together with the other output, or kept until somebody asks
+// for it.
+enum class Errors : std::uint8_t { Shown, Dropped, Read, Kept };
 
 // A child with this program's ends of the pipes that are its standard streams.
 struct Piped {
     Child child;
     base::Descriptor input;
     base::Descriptor output;
+    base::Descriptor errors; // only what is kept: as much as a pipe holds, without waiting for more
 };
 
 IoResult<Piped> start(const std::string& program, const std::vector<std::string>& arguments, Errors errors);

@@ -41,7 +41,7 @@ Outcome<base::Bytes> scan(UrType expected, Seconds limit, const Wanted& wanted)
     auto stream = TRY(start_camera(limit));
     const auto source = [&](std::span<std::uint8_t> buffer) -> IoResult<std::size_t> {
         auto count = stream.read(buffer);
-        if (!count && count.error().number == EIO)
+        if (!count && count.error().number == EIO && helper::messages == process::Errors::Shown)
             return 0; // the companion has said why there are no codes
         return count;
     };

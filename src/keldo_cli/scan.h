@@ -44,8 +44,6 @@ public:
     // The record's body once it is complete. Look at it before anything is given up for it: it may be a stray one.
     Outcome<std::optional<base::Bytes>> receive(std::string_view part);
 
-    void reset() { decoder_ = {}; }
-
 private:
     UrType expected_;
     std::string refusal_; // of codes of other types

@@ -62,7 +62,7 @@ Result<std::string> witness_key_hash_address(const Account& account, const Compr
     return witness_address(account, 0, base::hash160(key));
 }
 
-// The key moved by a hash of its own, as a script tree would move it.
+// The key tweaked by its own hash, as for every address without a script tree.
 Result<std::string> taproot_address(const Account& account, const CompressedKey& key)
 {
     auto even = key;
@@ -180,7 +180,7 @@ struct Rule {
     Result<std::string> (*identity)(const Account& account);
 };
 
-// One for each kind of account, in their order.
+// One for each of `account_export::kinds`, in the same order.
 constexpr Rule rules[] = {
     {"bitcoin", "secp256k1", bitcoin},
     {"zcash", "secp256k1", zcash},

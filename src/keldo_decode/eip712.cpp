@@ -20,7 +20,7 @@ using base::json::Value;
 
 constexpr int deepest = 32;
 
-// Labels repeat the names that lead to a value, so that a small document could ask for any amount of them.
+// Labels repeat the names that lead to a value, so those of a small document could take any amount of memory.
 constexpr std::size_t most_label_text = 64 << 20;
 
 // Writes the rows of a record while it hashes it: nothing is hashed that has no row.

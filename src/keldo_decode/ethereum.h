@@ -15,10 +15,10 @@ namespace keldo_decode::ethereum
 // The accounts that may sign here.
 inline constexpr review::Accounts accounts{"ethereum", "secp256k1"};
 
-// What is said of a transaction that isn't what its request calls it.
+// The refusal of a transaction whose chain or type isn't the one that its request names.
 inline constexpr std::string_view other_label = "signing request chain id or data type does not match the transaction";
 
-// Refuses a transaction that has no review, in the same words.
+// The hash that the phone signs. Refuses what a review would refuse to read, in the same words.
 Result<base::Digest> transaction_digest(const review::Request& request);
 
 struct TypedData {

@@ -48,7 +48,7 @@ bool holds(const Value& object, std::string_view key)
     return found != object.end() && !found->is_null();
 }
 
-// The verifier's newest intents aren't signed by people yet.
+// Nothing for the verifier's newest intents ("imt_…"), which people don't sign yet.
 const IntentKind* find_kind(std::string_view name)
 {
     const auto kinds = quorvant_intents::intent_kinds();
@@ -56,7 +56,7 @@ const IntentKind* find_kind(std::string_view name)
     return kind == kinds.end() || name.starts_with("imt_") ? nullptr : &*kind;
 }
 
-// A notification that the verifier would drop in silence, or a state that says more than is understood.
+// Refuses a notification that the verifier would drop in silence, and a state that says more than is understood.
 Result<void> check_notification(const Value& given, const Intent& intent, std::string_view name)
 {
     const auto keys = intent.kind->used_keys();
@@ -188,7 +188,7 @@ Completeness concern(const Intent& intent, const Signer& signer)
     const auto* key = intent.find<PublicKey>("public_key");
     if (key != nullptr && (intent.kind->name == "add_public_key" || is_signing_key(*key, signer)))
         return Completeness::Undecoded;
-    // Whoever is called with a message does something that isn't known here.
+    // With a message, the receiver is called, and what that does isn't known here.
     return intent.find<std::string>("msg") != nullptr ? Completeness::Partial : Completeness::Complete;
 }
 

@@ -18,12 +18,12 @@ using quorvant_intents::Intent;
 using quorvant_intents::SettlementNetwork;
 using quorvant_intents::Timestamp;
 
-// Of the verifier that a message is for.
+// The network of the verifier that a message is for.
 Result<SettlementNetwork> network_for(std::string_view recipient);
 
 Result<void> check_network(std::string_view role, std::string_view account, SettlementNetwork network);
 
-// Refuses a message with a key that says something which isn't among the intents as they were read.
+// Refuses a message with keys that weren't read into its intents.
 Result<void> check_declared_keys(const base::json::Value& message, const std::vector<Intent>& intents);
 
 struct Analysis {
@@ -40,7 +40,8 @@ struct Signer {
     bool is_implicit;
 };
 
-// How much of what an intent does can't be told, or should stop whoever signs it.
+// How completely an intent can be shown. One that can give an account away or lock it counts as undecoded, so that
+// nobody signs it unwarned.
 review::Completeness concern(const Intent& intent, const Signer& signer);
 
 Analysis analyze(const std::vector<Intent>& intents, const Signer& signer);

@@ -160,7 +160,8 @@ void warn(std::string text, Review& review)
     review.flags.push_back({std::move(text), FlagLevel::Danger});
 }
 
-// A Safe pays for gas what the message says, whatever the gas did cost: its own tokens leave by that road, too.
+// The message says what the Safe pays for gas, whatever the gas really costs. So a refund can take the Safe's money,
+// too.
 Result<void> show_refund(const Document& document, const Safe& safe, Review& review)
 {
     const auto price = TRY(number(document.message, "gasPrice"));

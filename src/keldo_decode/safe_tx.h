@@ -18,7 +18,7 @@ inline constexpr std::string_view domain_type = "EIP712Domain(uint256 chainId,ad
 struct Document {
     const base::json::Value& domain;
     const base::json::Value& message;
-    bool is_safe_domain; // of the type above, as every Safe's own is
+    bool is_safe_domain; // the domain is of the type above, as every Safe's is
 };
 
 // Adds whose Safe it is, the rows of the message with the operation and the data in words, and what the transaction

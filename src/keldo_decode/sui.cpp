@@ -22,15 +22,15 @@ using namespace review;
 using quorvant_sui::SuiProgrammableMoveCall;
 using quorvant_sui::SuiTransactionWrapper;
 
-// What stands in front of a public key in its address's hash.
+// The byte in front of a public key when it is hashed into an address.
 constexpr std::uint8_t ed25519_flag = 0;
 constexpr std::uint8_t p256_flag = 2;
 
 constexpr std::size_t ed25519_size = 32;
 constexpr std::size_t p256_size = 33;
 
-// Functions of the framework that only take values apart, put them together or look at them. What `redeem_funds` takes
-// out of an address balance shows where it goes.
+// Functions of the framework that only take values apart, put them together or look at them. `redeem_funds` takes money
+// out of an address balance, but that is shown where the money goes.
 struct FrameworkCall {
     std::uint8_t package;
     std::string_view module;

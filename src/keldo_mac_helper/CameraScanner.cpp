@@ -23,6 +23,14 @@ Result<std::vector<std::string>> findURFrames(const platform::Image& image)
     return texts;
 }
 
+// The next picture may show what is missed in this one, so the search is content with a code that it finds at half the
+// size, in a quarter of the time.
+Result<std::vector<std::string>> glance(const platform::Image& image)
+{
+    auto texts = TRY(findURFrames(halved(image)));
+    return texts.empty() ? findURFrames(image) : std::move(texts);
+}
+
 } // namespace
 
 bool isURFrame(std::string_view text)
@@ -33,9 +41,12 @@ bool isURFrame(std::string_view text)
 
 Result<std::vector<std::string>> decodeQR(const platform::Image& image)
 {
-    // At half its size a picture is searched in a quarter of the time, and a dark one has lost its grain.
-    auto texts = TRY(findURFrames(halved(image)));
-    return texts.empty() ? findURFrames(image) : std::move(texts);
+    auto texts = TRY(findURFrames(image));
+    // At half its size a dark picture has lost its grain, and shows codes that couldn't be read before.
+    for (auto& text : TRY(findURFrames(halved(image))))
+        if (std::ranges::find(texts, text) == texts.end())
+            texts.push_back(std::move(text));
+    return texts;
 }
 
 bool CameraLifecycle::begin()
@@ -93,7 +104,7 @@ Result<void> CameraCapture::configure()
     const auto decodeAndPost = [this](const Result<platform::Image>& image) {
         if (!image)
             return post(failure("camera error: " + image.error().message));
-        auto texts = decodeQR(*image);
+        auto texts = glance(*image);
         post(texts ? std::move(texts) : failure("QR decode failed: " + texts.error().message));
     };
     if (!session_->addOutput(decodeAndPost))

@@ -17,7 +17,7 @@ namespace keldo_mac_helper
 // Whether a text looks like one part of a UR message: printable, without a space, and of bounded length.
 bool isURFrame(std::string_view text);
 
-// The UR texts among the QR codes of a picture, in the order in which they are found.
+// The UR texts among all QR codes of a still picture, in the order in which they are found.
 Result<std::vector<std::string>> decodeQR(const platform::Image& image);
 
 // Whether a capture was started, and stopped: for good, even if it hadn't started.

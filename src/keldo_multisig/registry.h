@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-// The accounts with several owners that a vault is known to be an owner of.
+// Accounts with several owners, one of which is a vault.
 namespace keldo_multisig::registry
 {
 

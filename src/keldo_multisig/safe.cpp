@@ -114,7 +114,7 @@ private:
                                        : fmt::format("call {} (depth {}): {}", result_.calls.size(), depth, problem));
     }
 
-    // The calls of a batch, or why the call runs code that nobody has looked at.
+    // The calls of a batch, or why nothing is known about the code that the call runs.
     Result<std::vector<SafeCall>> open(const SafeCall& call, int depth, bool only_calls) const
     {
         if (only_calls)

@@ -14,7 +14,7 @@ namespace keldo_multisig::safe
 
 using Address = base::ByteArray<20>;
 
-// The data is that of the caller's bytes.
+// `data` points into the caller's bytes.
 struct SafeCall {
     Address to{};
     base::ByteArray<32> value{};
@@ -49,7 +49,7 @@ SafeTxAnalysis analyze_safe_tx(const Address& to, std::uint8_t operation, base::
 // Takes a batch apart, or says what is wrong with it.
 std::expected<std::vector<SafeCall>, std::string> decode_multisend(base::ByteView data);
 
-// Nothing for an address at which no batch contract of Safe's own stands.
+// The batch contract at an address; nothing if it isn't one of Safe's own.
 const MultiSend* canonical_multisend(const Address& address);
 
 } // namespace keldo_multisig::safe

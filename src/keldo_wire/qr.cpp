@@ -218,6 +218,15 @@ Result<std::string> UrEncoder::next_part()
     return fmt::format("{}{}/{}-{}/{}", scheme, type_.as_str(), sequence, fragment_count(), bytewords::encode(part));
 }
 
+Result<std::vector<std::string>> encode_parts(UrType type, base::ByteView body, std::size_t usual_fragment)
+{
+    auto encoder = TRY(UrEncoder::make(type, body, fragment_length_for(body.size(), usual_fragment)));
+    std::vector<std::string> parts;
+    while (parts.size() < encoder.fragment_count())
+        parts.push_back(TRY(encoder.next_part()));
+    return parts;
+}
+
 Result<UrProgress> UrDecoder::receive(std::string_view part)
 {
     if (message_)

@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Uniform Resources: the texts that carry records between the desktop and the phone, as QR codes among others.
 namespace keldo_wire::qr
@@ -95,6 +96,9 @@ private:
     std::uint32_t next_sequence_ = 1;
     std::string single_;
 };
+
+// All texts of a message that a reader needs who misses none. Fragments are longer than usual where it is a long one.
+Result<std::vector<std::string>> encode_parts(UrType type, base::ByteView body, std::size_t usual_fragment = 250);
 
 // Either a whole message is there, or `received` of its `expected` fragments are known.
 struct UrProgress {

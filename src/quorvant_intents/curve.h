@@ -25,7 +25,7 @@ struct PublicKey {
 
     std::string text() const;
 
-    // The account that exists by this key alone.
+    // The account whose name is made of this key.
     AccountId account() const;
 
     bool operator==(const PublicKey&) const = default;

@@ -23,7 +23,7 @@ enum class Form : std::uint8_t {
     PublicKey,
     Account,
     Text,
-    Memo,      // a text of which an empty one says nothing
+    Memo,      // a text that isn't shown when it is empty
     Message,   // a text that the receiver is called with, even when it is empty
     Enabled,   // a boolean
     Near,      // an amount of NEAR
@@ -57,11 +57,11 @@ struct IntentKind {
     std::string_view name;    // in JSON
     std::string_view title;   // for people
     std::string_view warning; // why it needs a second look
-    std::array<Key, 8> keys;  // in the order in which they are shown; the rest of the places have no name
+    std::array<Key, 8> keys;  // in the order in which they are shown; unused places have no name
 
     std::span<const Key> used_keys() const;
 
-    // Whether what it moves can be told better with the tokens' symbols and decimals.
+    // Whether it moves tokens, whose symbols and decimals are needed to show the amounts.
     bool moves_tokens() const;
 };
 
@@ -70,11 +70,11 @@ std::span<const IntentKind> intent_kinds();
 struct TokenAmount {
     TokenId token;
     base::U128 amount = 0;
-    bool is_given = false; // of a change, that the signer pays it
+    bool is_given = false; // in a change: whether the signer pays it
     auto operator<=>(const TokenAmount&) const = default;
 };
 
-// As the verifier would write it, in the form in which it was given.
+// As the verifier would write it, in whichever of the verifier's two forms it was given.
 struct StateInit {
     base::json::Boxed json;
 };
@@ -95,13 +95,14 @@ struct Intent {
         return nullptr;
     }
 
-    // Says whose the tokens are that are minted or burned, where the intent doesn't say it itself.
+    // Adds the minter to the ids of tokens that are minted or burned: the one that the intent names, or else the
+    // signer.
     void name_minter(const AccountId& signer);
 
     // The tokens that it moves, with their whole ids.
     std::vector<TokenAmount> token_amounts() const;
 
-    // Everyone who is named in it, with what they are to it.
+    // All accounts that the intent names, each with its role.
     struct Party {
         std::string_view role;
         AccountId account;

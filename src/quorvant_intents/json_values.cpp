@@ -48,7 +48,7 @@ struct Change {
     bool is_negative;
 };
 
-// The smallest change has a magnitude that no positive change reaches.
+// A negative change can be larger by one than a positive one, as in any signed number.
 std::expected<Change, std::string> parse_change(std::string_view text)
 {
     const bool is_negative = text.starts_with('-');
@@ -95,7 +95,7 @@ Result<TokenAmount> read_change(Value&& value)
     return TokenAmount{{}, change.amount, change.is_negative};
 }
 
-// The minter is named elsewhere.
+// The minter is still missing; `Intent::name_minter` adds it.
 std::expected<TokenId, std::string> minted_token(const std::string& item)
 {
     return TokenId{TokenStandard::Imt, {}, item};

@@ -6,8 +6,8 @@
 #include "quorvant_intents/message.h"
 #include "quorvant_intents/timestamp.h"
 
-// How the values with forms of their own stand in the JSON of the intents. It belongs into sources, as
-// base/json_record.h does.
+// Readers for values that have a form of their own in the JSON of the intents. Only sources should include this, as
+// with base/json_record.h.
 namespace quorvant_intents
 {
 

@@ -21,7 +21,8 @@ struct Nonce {
     base::ByteArray<32> bytes{};
 };
 
-// What an account asks for. A message of its own names the verifier and the nonce, too ("DefusePayload").
+// What an account asks for. The verifier and the nonce are named beside it: in a `DefusePayload`, or in the envelope of
+// a NEP-413 message.
 struct IntentsContent {
     AccountId signer_id;
     Timestamp deadline;
@@ -35,7 +36,7 @@ struct DefusePayload {
     Nonce nonce;
     static const base::json::Record record;
 
-    // In messages of others, the last value of a repeated key counts, as it does for the verifier.
+    // In messages that others have signed, the last value of a repeated key should count, as it does for the verifier.
     static std::expected<DefusePayload, std::string>
     parse(std::string_view json, base::json::Repeats repeats = base::json::Repeats::RefusedField);
 };
@@ -54,11 +55,11 @@ struct Nep413Payload {
     std::expected<DefusePayload, std::string>
     intents(base::json::Repeats repeats = base::json::Repeats::RefusedField) const;
 
-    // What is signed, by way of its SHA-256.
+    // The bytes whose SHA-256 is signed.
     base::Bytes signed_bytes() const;
 };
 
-// The keys that each of them may have.
+// The JSON keys that each kind of message may have.
 inline constexpr std::array<std::string_view, 5> defuse_payload_keys{"signer_id", "verifying_contract", "deadline",
                                                                      "nonce", "intents"};
 inline constexpr std::array<std::string_view, 3> intents_content_keys{"signer_id", "deadline", "intents"};

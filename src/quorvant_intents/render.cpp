@@ -35,7 +35,7 @@ std::unexpected<QuorvantError> refuse_content(std::string text)
     return quorvant::refuse(QuorvantError::Kind::ValidationError, std::move(text));
 }
 
-// An escaped value holds no backslash, so that no value looks like an empty one.
+// Escaped values hold no backslash, so that none can look like the text for an empty one.
 std::string present_value(std::string_view text)
 {
     return text.empty() ? "(empty)\\" : charset_escaped(text);
@@ -166,7 +166,7 @@ private:
     Fields& fields_;
 };
 
-// Whether an account's name is made of a key's digits, so that it can be told here which key that is.
+// Whether an account's name is made of a key, so that the key can be checked without the chain.
 bool is_implicit(std::string_view account)
 {
     const bool is_short = account.starts_with("0x") || account.size() == 40;

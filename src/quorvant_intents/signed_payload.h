@@ -47,7 +47,7 @@ struct TonConnectData {
 struct SignedPayload {
     const Standard* standard = nullptr;
     std::string text;                         // in which the intents stand
-    std::optional<PublicKey> public_key = {}; // secp256k1 does without
+    std::optional<PublicKey> public_key = {}; // none for secp256k1, where the signature yields it
     Signature signature = {};
     std::variant<std::monostate, Nep413Payload, WebAuthnAssertion, TonConnectData> more = {};
 };

@@ -15,7 +15,7 @@ namespace quorvant_intents::strict
 namespace
 {
 
-// As tolerant as the verifier's reader, so that nothing slips by as ordinary text.
+// As tolerant as the verifier's reader, so that no text that the verifier would run passes for an ordinary one.
 std::expected<base::json::Value, std::string> parse(std::string_view json)
 {
     return base::json::parse(json, base::json::Numbers::Any, base::json::Repeats::Replace);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// The readers of the intents pass over keys that they don't know, as the verifier does. Here they are found.
+// Finds the JSON keys that the readers of the intents don't know and pass over, as the verifier does.
 namespace quorvant_intents::strict
 {
 

@@ -13,8 +13,8 @@ namespace quorvant_intents
 
 enum class TokenStandard : std::uint8_t { Nep141, Nep171, Nep245, Imt };
 
-// A token as the verifier names it: its standard, the account that issues it, and, but for "nep141", which of its
-// tokens it is.
+// A token as the verifier names it: its standard, the account that issues it, and which of that account's tokens it is.
+// A "nep141" account issues only one.
 struct TokenId {
     TokenStandard standard = TokenStandard::Nep141;
     AccountId contract;

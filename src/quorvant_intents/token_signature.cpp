@@ -53,7 +53,7 @@ void warn(std::string_view message)
     base::log::write(base::log::Level::Warn, message);
 }
 
-// A key that vouches for the tokens of one chain is a stranger to the others.
+// Ties a key to the chain whose tokens it vouches for, so that it can't vouch for those of another one.
 base::Bytes scoped_signer_key(Scheme scheme, ByteView key)
 {
     return quorvant::near_token_metadata_scope(base::bytes_of(row(scheme).scope), key);

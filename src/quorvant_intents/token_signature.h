@@ -35,10 +35,11 @@ struct Extraction {
 // The keys that the environment names, as it was when they were first asked for.
 const quorvant::SignerAllowlist& authorized_token_metadata_signers();
 
-// Adds a key in hex; false when it is none.
+// Adds a key in hex; false if the text isn't a key.
 bool insert_token_metadata_signer(quorvant::SignerAllowlist& allowlist, Scheme scheme, std::string_view key);
 
-// Whether a signature binds the metadata to the token, and who made it; or why it doesn't.
+// Checks that a signature binds the metadata to the token, and says whether the allowlist has its key. An error says
+// why the signature is refused.
 std::expected<SignerIdentity, std::string>
 validate_token_metadata_signature(SettlementNetwork network, std::string_view asset, std::string_view value,
                                   Scheme scheme, const quorvant::SignatureMetadata& signature,

@@ -35,7 +35,7 @@ std::optional<TokenMeta> resolve(const std::string& token_id, const Registry& re
 // The decimals of a token that this program knows itself.
 std::optional<std::uint8_t> seeded_decimals(std::string_view token_id);
 
-// The verifier's own multi-tokens stand for fungible tokens that it holds.
+// The verifier has multi-tokens of its own for the fungible tokens that it holds. Gives the fungible token behind one.
 std::optional<std::string> mt_underlying_nep141(std::string_view token_id);
 
 std::string format_units(base::U128 amount, unsigned decimals);

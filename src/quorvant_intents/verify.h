@@ -29,7 +29,7 @@ struct Extracted {
     std::string undeclared = {};
 };
 
-// Reads the message alone.
+// Reads the message without checking the signature.
 std::expected<DefusePayload, std::string> extract(const SignedPayload& payload);
 
 // Checks the signature, and reads the message whether it is good or not.

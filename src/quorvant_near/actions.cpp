@@ -31,7 +31,7 @@ using quorvant_intents::tokens::format_units;
 struct ActionKind {
     std::string_view name;
     bool is_raw = false;   // its content isn't shown
-    bool is_named = false; // its own row says its name, also where it is the only action
+    bool is_named = false; // it has a row with its name even if it is the only action
 };
 
 // In the order of `Action`.
@@ -115,7 +115,7 @@ public:
 
     void operator()(const DeleteKey& deleted) { text("Public Key", deleted.public_key.text()); }
 
-    // Only the chain knows how much it is that the beneficiary gets.
+    // Only the chain knows how much the beneficiary gets.
     void operator()(const DeleteAccount& deleted)
     {
         add(marked(Completeness::Partial, create_address_field("Beneficiary", deleted.beneficiary_id.text)));
@@ -152,7 +152,7 @@ public:
     }
 
 private:
-    // Text that is made of digits alone would look like bytes.
+    // Digits alone aren't shown as text, because they would look like bytes in hex.
     void raw_arguments(base::ByteView args, Completeness left)
     {
         const auto text = base::text_of(args);
@@ -201,7 +201,7 @@ Result<Fields> known_args(const FunctionCall& call, std::string_view receiver_id
     return decode_known_method_args(receiver_id, call.method_name, call.args);
 }
 
-// The verifier may do anything with the signer's balance.
+// An unknown call to the verifier may do anything with the signer's balance.
 Completeness completeness_of_unknown(const FunctionCall& call, std::string_view receiver_id)
 {
     if (runs_intents(call, receiver_id) || presets::wrap::label(receiver_id, call.method_name, call.args))

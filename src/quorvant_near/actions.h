@@ -9,7 +9,7 @@
 namespace quorvant_near::actions
 {
 
-// What an action is called, and that not all of it is shown where that is so.
+// The name of an action, with a remark if not all of it is shown.
 std::string kind_name(const primitives::Action& action);
 
 // Whether it calls the verifier with signed messages, which have rows of their own behind those of the call.
@@ -20,7 +20,8 @@ struct Arguments {
     quorvant::Completeness left; // how much is known of what else the call does
 };
 
-// Tokens are moved by calls with a deposit of one yoctoNEAR. With another one it is some other contract's call.
+// Token contracts ask for a deposit of one yoctoNEAR before they move tokens. With any other deposit, the call may do
+// something else.
 quorvant::Result<Arguments> read_args(const primitives::FunctionCall& call, std::string_view receiver_id);
 
 // The rows of one of a transaction's actions.

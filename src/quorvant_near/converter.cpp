@@ -129,7 +129,7 @@ private:
         return {};
     }
 
-    // What the request says about tokens, if it makes a difference, with a warning for each entry that isn't used.
+    // The request's metadata about tokens, if any is needed. Adds a warning for each entry that isn't used.
     tokens::Registry token_registry(bool is_needed)
     {
         static const auto empty = std::make_shared<const tokens::NearTokenRegistry>();

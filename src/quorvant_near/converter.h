@@ -12,7 +12,8 @@ namespace quorvant_near
 class NearQuorvantConverter
 {
 public:
-    // Keys that may sign token metadata, in place of those that the environment names. With them, nothing else is used.
+    // Keys that may sign token metadata, in place of those that the environment names. If given, only metadata that
+    // they have signed is used.
     std::optional<quorvant::SignerAllowlist> token_signers = {};
 
     // The network where the request's metadata names none.

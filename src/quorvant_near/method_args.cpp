@@ -56,14 +56,14 @@ quorvant::Result<void> push_amount_and_notes(Fields& fields, const AccountId& to
         fields.push_back(create_text_field("Withdraw to", charset_escaped(*address)));
     else if (args.memo)
         fields.push_back(create_text_field("Memo", charset_safe(memo)));
-    if (args.msg) // whoever is called with it does something that isn't known here
+    if (args.msg) // the recipient is called with it, and what that does isn't known here
         fields.push_back(marked(Completeness::Partial, create_text_field("Message", charset_escaped(*args.msg))));
     return {};
 }
 
-// Tokens that the verifier receives belong to whom the message names, in one of several ways.
+// Whom the verifier credits with tokens that it receives. The message names the account in one of several ways.
 struct Credited {
-    std::string account = {}; // empty when the message says it in a way that isn't known
+    std::string account = {}; // empty when the message names it in a way that isn't known
     Completeness message = Completeness::Undecoded;
 };
 
@@ -89,7 +89,7 @@ quorvant::Result<Fields> show_transfer(std::string_view token, const FtTransferA
     if (!credited.account.empty())
         fields.push_back(create_address_field("Credited Account", credited.account));
     TRY(push_amount_and_notes(fields, {std::string(token)}, args));
-    if (is_call && !args.msg) // the recipient is called all the same
+    if (is_call && !args.msg) // the recipient is called even without a message
         fields.front().mark = Completeness::Partial;
     if (is_deposit)
         fields.back().mark = credited.message;

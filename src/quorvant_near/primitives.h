@@ -132,7 +132,8 @@ struct DeleteAccount {
     static constexpr auto members = std::tuple(&DeleteAccount::beneficiary_id);
 };
 
-// How a global contract is found by those who use it. Nothing more is said about it when it is deployed.
+// Accounts that use a global contract name the hash of its code or the account that deployed it. Its deployment only
+// says which of the two they will name.
 using GlobalContractDeployMode = std::variant<std::monostate, std::monostate>;
 using GlobalContractIdentifier = std::variant<base::ByteArray<32>, AccountId>;
 

@@ -18,7 +18,7 @@ using quorvant_intents::Nep413Payload;
 using quorvant_intents::strict::require_declared_keys;
 
 template<class T>
-using Reading = std::expected<T, std::string>; // or why the text is none
+using Reading = std::expected<T, std::string>; // or why the text can't be read as one
 
 Reading<primitives::Transaction> read_unsigned(base::ByteView bytes)
 {

@@ -9,7 +9,7 @@
 namespace quorvant_solana
 {
 
-// Replaces what isn't printable ASCII, and also double quotes and backslashes, a character each.
+// Replaces each character that isn't printable ASCII, and each double quote and backslash.
 std::string charset_safe(std::string_view text, std::string_view replacement = "?");
 
 // A decoded argument on one line: bytes as "0x…", lists in brackets, the members of records by their names.

@@ -16,7 +16,7 @@ namespace
 template<class T>
 using Result = std::expected<T, std::string>;
 
-// The accounts of one instruction. Those that serve its proofs come and go, and so the owner's place moves.
+// The accounts of one instruction. The owner stands behind those that serve the proofs, whose number varies.
 class Accounts
 {
 public:
@@ -34,7 +34,8 @@ public:
     }
     Result<std::string> next(std::string_view role) { return at(next_++, role); }
 
-    // A proof stands in a context account, or in another instruction, which may have it from a record account.
+    // With an offset of 0, the proof stands in a context account. Any other offset leads to the instruction that holds
+    // the proof. If that one reads the proof from a record account, the record account is listed here, too.
     Result<std::optional<std::string>> proof_context(std::uint8_t offset, std::string_view role)
     {
         if (offset == 0)
@@ -95,8 +96,8 @@ Result<ConfidentialTransferIx> decode_transfer(base::ByteView payload, Accounts 
 struct Form {
     std::uint8_t tag;
     std::size_t size;          // of the payload
-    std::size_t proofs;        // of the offsets at its end
-    std::size_t first_account; // behind those that are always there
+    std::size_t proofs;        // how many proofs' offsets stand at its end
+    std::size_t first_account; // the position behind the accounts that are always there
     Result<ConfidentialTransferIx> (*decode)(base::ByteView payload, Accounts accounts);
 };
 constexpr Form forms[] = {{6, 47, 2, 2, decode_withdraw}, {7, 167, 3, 3, decode_transfer}};
@@ -117,7 +118,8 @@ try_decode_confidential_transfer(base::ByteView data, std::span<const std::strin
     const auto payload = data.subspan(2);
     if (payload.size() != form->size)
         return std::unexpected("confidential_transfer: pod cast failed: SizeMismatch");
-    // Proofs in other instructions are read through an account that lists the instructions.
+    // If a proof stands in another instruction, the accounts of the proofs begin with one from which the program reads
+    // the instructions.
     const auto first = form->first_account + any_set(payload.last(form->proofs));
     return TRY(form->decode(payload, Accounts(siblings, index, accounts, first)));
 }

@@ -44,8 +44,8 @@ struct ConfidentialTransfer {
 
 using ConfidentialTransferIx = std::variant<ConfidentialWithdraw, ConfidentialTransfer>;
 
-// Decodes an instruction that stands at a place among others, which may hold its proofs. Nothing for any other
-// instruction; an error says why one of these can't be read.
+// Decodes the instruction at `index` among its `siblings`, which may hold its proofs. Gives nothing for any other kind
+// of instruction; an error says why one of this kind can't be read.
 std::expected<std::optional<ConfidentialTransferIx>, std::string>
 try_decode_confidential_transfer(base::ByteView data, std::span<const std::string> accounts,
                                  std::span<const trenvik::CompiledInstruction> siblings, std::size_t index);

@@ -33,7 +33,8 @@ void append(Fields& fields, Fields more)
     std::ranges::move(more, std::back_inserter(fields));
 }
 
-// Every character that isn't plain stands as "%" and the digits of its bytes, so that none hides or moves others.
+// Writes each character that isn't plain as "%" and the digits of its bytes, so that no character hides or moves
+// others.
 std::string escape_message(std::string_view message)
 {
     std::string text;

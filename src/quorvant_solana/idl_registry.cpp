@@ -22,7 +22,8 @@ using trenvik::IdlSource;
 constexpr std::size_t max_idl_bytes = 1'048'576;
 constexpr std::size_t max_name_bytes = 256;
 
-// Programs with a layout that were known before they had one, by the names of that time.
+// The names that these programs had here before they got a layout. Callers may not use these names, and refusals still
+// call the programs by them.
 constexpr std::pair<Address, std::string_view> older_names[] = {
     {trenvik::address("dRiftyHA39MWEi3m9aunc5MzRF1JYuBsbn6VPcn33UH"), "Drift Protocol V2"},
     {trenvik::address("JUP6LkbZbjS1jKKwapdHNy74zcZ3tLUZoi5QNyVTaV4"), "Jupiter Aggregator V6"},
@@ -36,7 +37,7 @@ bool is_reserved_canonical_name(std::string_view name)
            std::ranges::find(older_names, name, &std::pair<Address, std::string_view>::second) != std::end(older_names);
 }
 
-// Whether a document is missing here, so that a caller may give it.
+// Whether the program's row names a document that is missing in data/idl. A caller may send that one.
 bool lacks_document(const Program& program)
 {
     return !program.idl.empty() && trenvik::builtin_document(program.idl) == nullptr;

@@ -23,7 +23,7 @@ enum class RegisteredSource : std::uint8_t { Builtin, Preset, EmbeddedIdl, Calle
 // What describes a program's instructions.
 struct ProgramIdl {
     std::string name;                    // the program's
-    std::optional<std::string> idl_name; // the document's own; of a caller's alone
+    std::optional<std::string> idl_name; // the name in the document, if a caller sent it
     trenvik::IdlRecord record;
     bool is_verified; // by this program or a known key; else its names are whatever the sender likes
 };
@@ -58,8 +58,8 @@ private:
 // The keys whose signatures make a caller's document trusted: those of the environment, as it was on the first call.
 const quorvant::SignerAllowlist& authorized_idl_signers();
 
-// Takes the caller's documents that may be used: none for a program that this program knows, none under such a
-// program's name, and none with a signature that doesn't hold. What is refused is skipped with a warning.
+// Takes the caller's documents that may be used. A document for a known program (unless its own is missing in
+// data/idl), one under a known program's name and one with a bad signature are skipped with a warning.
 IdlRegistry create_idl_registry_from_options(const quorvant::QuorvantOptions& options,
                                              const quorvant::SignerAllowlist& signers = authorized_idl_signers());
 

@@ -21,7 +21,7 @@ class Instructions
 public:
     explicit Instructions(const trenvik::Message& message);
 
-    // Those that another instruction carries: their indexes stand for its accounts.
+    // The instructions that another one carries. Their indexes stand for the accounts of that one.
     Instructions(std::span<const Account> accounts, std::span<const trenvik::CompiledInstruction> instructions);
 
     Instructions(const Instructions&) = delete;
@@ -43,7 +43,7 @@ private:
 // mean many rows.
 bool is_too_large(const trenvik::Message& message);
 
-// Amounts of confidential transfers by the place of their instruction, which only the caller's wallet can decrypt.
+// Amounts of confidential transfers, which only the caller's wallet can decrypt, by the index of their instruction.
 using ConfidentialTransferHints = std::map<std::uint32_t, std::uint64_t>;
 
 struct DecodedInstructions {
@@ -56,8 +56,8 @@ struct DecodedInstructions {
 DecodedInstructions decode_instructions(const trenvik::Message& message, std::string_view sender,
                                         const ConfidentialTransferHints& hints, const IdlRegistry& idls);
 
-// Shows the instructions that another one carries, and puts them at a place of its rows.
-// If one of them can't be read, then neither can the one that carries it.
+// Inserts the instructions that `outer` carries into its rows, from `place` on. If one of them can't be read, `outer`
+// counts as unread, too.
 void show_inner_instructions(Shown& shown, std::size_t place, const Instruction& outer, Instructions& inner);
 
 } // namespace quorvant_solana

@@ -73,7 +73,7 @@ struct SolanaIntermediateOutput {
     std::vector<trenvik::SplTransfer> spl_transfers;
     std::string recent_blockhash;
     std::vector<trenvik::SolanaAddressTableLookup> address_table_lookups;
-    std::uint32_t simulated_instructions = 0; // a list, but nothing here simulates
+    std::uint32_t simulated_instructions = 0; // the length of a list, which stays empty because nothing here simulates
     std::optional<std::uint8_t> simulation_error;
     static constexpr auto members =
         std::tuple(&SolanaIntermediateOutput::version, &SolanaIntermediateOutput::reserved,
@@ -100,7 +100,8 @@ SolanaParsedInstructionDataIo convert(const trenvik::SolanaParsedInstructionData
             parsed.idl_hash};
 }
 
-// The chain's own way of writing an instruction as JSON. Only one of its programs needs no more than the data for that.
+// Decodes an instruction for the JSON that the chain's own tools write. Only Compute Budget's are decoded here: those
+// of other programs would need more than the data.
 std::expected<trenvik::layout::Decoded, std::string> decode_native(const Program& program, base::ByteView data)
 {
     using namespace trenvik::compute_budget_program;
@@ -169,7 +170,7 @@ trenvik::IdlRecords records_of(const trenvik::Message& message, const IdlRegistr
     return records;
 }
 
-// A caller may send what a simulation gave, but nothing here can read it.
+// A caller may send the result of a simulation. Nothing here can read it, so there is always an error to report.
 std::uint8_t simulation_error(std::string_view result)
 {
     if (!base::unbase64_strict(result)) {

@@ -13,7 +13,8 @@
 #include <string_view>
 #include <vector>
 
-// What shows one instruction: a preset is a function that says what the instruction does, and a row in programs.cpp.
+// A preset shows the instructions of a program. It is a function that says what an instruction does, and a row in
+// programs.cpp.
 namespace quorvant_solana
 {
 
@@ -64,7 +65,8 @@ struct ComputeBudget {
     std::optional<std::uint64_t> unit_price = {}; // in millionths of a lamport
 };
 
-// What a preset says. The core puts it into the frame that all instructions share: "Instruction 3" with these lists.
+// What a preset says about an instruction. `frame` turns it into a field of the same form for all instructions:
+// "Instruction 3" with these lists.
 struct Shown {
     std::string title;
     Rows condensed = {};

@@ -14,10 +14,10 @@ Show swig_wallet;
 Show system;
 Show token_2022;
 
-// Serves all others, and refuses none.
+// Shows the instructions of all other programs, and refuses none.
 Shown unknown_program(const Instruction& instruction);
 
-// What the rows of described programs name.
+// Functions that put some instructions of described programs into better words than the document's.
 struct Described;
 using Details = void(const Described& described, Shown& shown);
 Details dflow_aggregator, jupiter_earn, jupiter_swap, squads_multisig;

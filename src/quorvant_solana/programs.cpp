@@ -13,7 +13,7 @@ namespace
 using enum VisualizerKind;
 using trenvik::address;
 
-// A program whose document this program has, or would like to have.
+// A program that is shown by the document in data/idl that describes it. Some of these documents are still missing.
 consteval Program described(std::string_view id, std::string_view name, VisualizerKind kind, std::string_view idl,
                             const presets::Layout* layout = nullptr, decltype(Program::details) details = nullptr)
 {

@@ -33,7 +33,7 @@ struct Program {
     std::string_view idl = {};
     const presets::Layout* layout = nullptr;
 
-    // Puts an instruction into better words than its document's, where it knows some.
+    // Shows some instructions in better words than the document's.
     void (*details)(const presets::Described& described, Shown& shown) = nullptr;
 };
 

@@ -32,7 +32,7 @@ SwapTokenInfo get_token_info(std::string_view mint, std::uint64_t raw_amount);
 // "EPjF...Dt1v"; a text of at most eight bytes stays.
 std::string truncate_address(std::string_view text);
 
-// "1.5" for 1500000 with six decimals; digits that no 64 bits could scale stay.
+// "1.5" for 1500000 with six decimals; with 20 decimals or more, the digits stay as they are.
 std::string format_token_amount(std::uint64_t amount, std::uint8_t decimals);
 
 // "1.5 USDC", or "1500000 base units" of a token that isn't known.

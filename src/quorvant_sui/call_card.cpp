@@ -19,7 +19,7 @@ namespace
 using namespace quorvant::field_builders;
 using quorvant::AnnotatedPayloadField;
 
-// The widest price limits of the exchanges, and what stands for none.
+// Price limits that limit nothing: 0, and the lowest and highest ones that the exchanges take.
 constexpr std::string_view no_price_limits[] = {"0", "4295048016", "4295048017", "79226673515401279992447579050",
                                                 "79226673515401279992447579055"};
 
@@ -102,7 +102,7 @@ private:
     std::string input_coin() const { return type(a_to_b_ ? 0 : 1); }
     std::string output_coin() const { return type(a_to_b_ ? 1 : 0); }
 
-    // The input that an argument names. No call before this one may have had a chance to change it.
+    // The input that an argument names, or an error if a call before this one may have changed it.
     quorvant::Result<const SuiCallArg*> input(const Row& row) const
     {
         if (row.position >= call_.arguments.size())
@@ -155,7 +155,7 @@ private:
         const auto coin = exact_input_ ? input_coin() : output_coin();
         const auto amount = coin_amount(TRY(number<std::uint64_t>(row)), coin);
         auto shown = TRY(amount_row(label, amount));
-        if (exact_input_) // the title names the coin behind it
+        if (exact_input_) // the title names the coin itself
             shown.text = amount.number + (find_coin(coin) != nullptr ? "" : " base units");
         return shown;
     }

@@ -19,11 +19,11 @@ enum class RowKind : std::uint8_t {
     Sender,
     Object,       // an object of the transaction's inputs
     Target,       // the same, but a command before this one may have made it
-    Id,           // the id of an object, as a number
+    Id,           // the id of an object, given as a plain value
     Type,         // a type argument
     Amount,       // of the coin that a type argument names
     CTokenAmount, // of shares in a reserve of that coin
-    CoinAmount,   // of the coin that is passed, if it is proven
+    CoinAmount,   // of the coin that is passed, if the transaction proves it
     CTokenCoinAmount,
     Number,     // 64 bits
     WideNumber, // 128 bits
@@ -47,17 +47,17 @@ struct Row {
     std::string_view label = {};
     std::uint8_t position = 0;       // of the argument, or of the type argument
     std::string_view parameter = {}; // the argument's name in the protocol, for errors
-    std::uint8_t coin = 0;           // the type argument that is an amount's coin
+    std::uint8_t coin = 0;           // of an amount: the type argument that names its coin
 };
 
-// Where a swap says what it does. Coin A is the first type argument and coin B the second.
+// Which arguments of a swap say what it does. Coin A is the first type argument and coin B the second.
 struct Swap {
     enum class Way : std::uint8_t { NoSwap, AToB, BToA, Argument };
 
     Way way = Way::NoSwap;
-    std::uint8_t exact_input = 0; // the argument that says which side the amount is of
+    std::uint8_t exact_input = 0; // the argument that says whether the amount is that of the input
     std::uint8_t a_to_b = 0;      // the argument that says the way
-    std::uint8_t whole_coin = 0;  // the argument that makes the amount void; 0 where there is none
+    std::uint8_t whole_coin = 0;  // the argument that swaps the whole coin, whatever the amount; 0 if there is none
 };
 
 // In the texts, "{coin 0}" is the name of a type argument, "{sender}" the sender's address, "{short sender}" the same
@@ -69,7 +69,7 @@ struct CallCard {
     std::array<Row, 10> rows;
     Swap swap = {};
     std::string_view exact_output_title = {};
-    std::string_view subtitle = {}; // if it doesn't say whose money the call takes
+    std::string_view subtitle = {}; // in place of the usual one, which says whose money the call takes
 };
 
 // What a text says up to its next name in braces, and that name.

@@ -14,10 +14,11 @@ using quorvant::QuorvantError;
 
 constexpr int most_hops = 32;
 
-// No coin has a longer type. One could stand in thousands of rows, because a coin can be split into as many.
+// No real coin has a longer type, so longer ones aren't shown: a coin that is split into thousands would repeat its
+// type in as many rows.
 constexpr std::size_t longest_type = 500;
 
-// The calls of the framework that return a coin or a balance. Only those that pass one on need no row of their own.
+// The calls of the framework that return a coin or a balance. Those that only pass one on need no row of their own.
 struct CoinCall {
     std::string_view function;
     bool only_passes_on = false;

@@ -116,7 +116,7 @@ private:
             return show_call(context, *call);
         if (std::holds_alternative<TransferObjects>(command))
             return show_transfer(context);
-        // What is split or gathered in a list shows where it is used.
+        // Splits, merges and lists need no rows of their own: their coins and objects are shown where they are used.
         covered_[context.command_index] =
             !std::holds_alternative<Publish>(command) && !std::holds_alternative<Upgrade>(command);
         if (auto merge = visualize_lost_merge(context))
@@ -158,7 +158,7 @@ private:
         add(fields_.others, *std::move(result));
     }
 
-    // A command that is known and can't be shown, or not proven.
+    // Adds rows for a known command that can't be shown or proven: the reason, and what the command takes.
     static void add_unread(const VisualizerContext& context, const std::string& label,
                            const quorvant::QuorvantError& error, const SuiArguments& taken,
                            std::vector<AnnotatedPayloadField>& fields)

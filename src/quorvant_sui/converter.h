@@ -7,8 +7,8 @@ namespace quorvant_sui
 {
 
 // Shows a transaction: its network, a card for each object that it sends away, one for each call that is known, and its
-// gas. A command that is known but can't be shown, or not proven, has a row that says why. Not covered are calls that
-// nobody knows (those of the framework among them) and publications.
+// gas. A known command that can't be shown or proven has a row that says why. Calls that aren't known (those of the
+// framework among them) and publications have no rows; the result lists them as uncovered.
 class SuiQuorvantConverter
 {
 public:

@@ -9,7 +9,7 @@ namespace quorvant_sui
 namespace
 {
 
-// What an input holds if it isn't what was asked for.
+// Names, for refusals, what an input holds in place of plain bytes.
 std::string_view kind_of(const SuiCallArg& input)
 {
     return std::holds_alternative<ObjectInput>(input) ? "object" : "funds withdrawal";

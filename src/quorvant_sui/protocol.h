@@ -34,7 +34,7 @@ struct KnownCall {
 struct Protocol {
     VisualizerKind kind;
     std::string_view name;
-    std::span<const SuiAddress> packages; // one for each version that was published; calls name the newest
+    std::span<const SuiAddress> packages; // one for each published version; a call may name any of them
     std::span<const KnownCall> calls;
 };
 

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-// A programmable transaction passes values from command to command. What is said of a value on the way to its use needs
-// a proof of where it comes from, and that nothing changes it before.
+// A programmable transaction passes values from command to command. Before anything is said about a value, the
+// functions here prove which command made it, and that no other one changes it before its use.
 namespace quorvant_sui::ptb
 {
 

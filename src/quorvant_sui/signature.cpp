@@ -59,7 +59,7 @@ std::optional<std::string> decode_piece(const std::string& piece, std::size_t of
     const auto end = (offset + piece.size()) % 4;
     if (piece.size() < 2 || end == 1)
         return std::nullopt;
-    // Whatever stands for the missing characters fills whole bytes that are dropped again.
+    // An "A" stands for each missing character. The bytes that these reach into are dropped again.
     const auto bytes = read_base64url(std::string(offset, 'A') + piece);
     if (!bytes)
         return std::nullopt;

@@ -65,7 +65,8 @@ struct Exactly {
     void write(base::packed::Writer& writer) const { writer.put(items); }
 };
 
-// An account behind a login elsewhere: a proof that its token was seen, and the key that it stands for.
+// The signature of an account that belongs to a login elsewhere: a proof that its owner has logged in there, and a
+// signature by the key that the proof vouches for.
 struct ZkLoginSignature {
     struct Number { // decimal, below 2^256
         std::string digits;

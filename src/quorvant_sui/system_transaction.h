@@ -68,7 +68,7 @@ struct ConsensusCommitPrologueV2 {
     static constexpr auto members = std::tuple(&ConsensusCommitPrologueV2::commit, &ConsensusCommitPrologueV2::digest);
 };
 
-// The versions of shared objects that transactions were cancelled at, for each transaction.
+// The cancelled transactions, each with the versions of its shared objects.
 using ObjectVersion = std::pair<ObjectID, std::uint64_t>;
 template<class Object>
 using CancelledTransactions = std::vector<std::pair<Digest, std::vector<std::pair<Object, std::uint64_t>>>>;

@@ -52,7 +52,7 @@ std::expected<TransactionData, std::string> read_transaction(base::ByteView byte
     return std::unexpected("Unable to decode transaction data as either `SenderSignedData` or `TransactionData`");
 }
 
-// Callers know these texts with their prefix twice.
+// The prefix of the error stands in its text twice, because callers know it like this.
 std::unexpected<TransactionParseError> unreadable(std::string text)
 {
     const TransactionParseError error{TransactionParseError::Kind::DecodeError, std::move(text)};

@@ -203,7 +203,7 @@ base::Bytes encode(const TransactionDataV1& transaction);
 // The network refuses longer transactions, signatures included.
 inline constexpr std::size_t longest_transaction = 131'072;
 
-// What else the network refuses on sight. Proofs and cards count on it that commands and their arguments are few.
+// Checks the other limits of the network. They also bound the time that proofs and cards take here.
 std::expected<void, std::string> check_limits(const ProgrammableTransaction& transaction, const GasData& gas);
 
 // Reads a transaction, bare or with its signatures, which are dropped. Its text is hex or base64.

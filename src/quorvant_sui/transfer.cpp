@@ -107,9 +107,9 @@ quorvant::Result<VisualizeResult> visualize_transfer_command(const VisualizerCon
     return VisualizeResult{make_card(std::move(card)), std::move(source.calls)};
 }
 
-// A coin that is still there after the transaction, and whose it is.
+// The coin that others are merged into, if it is still there after the transaction, and its owner.
 struct MergeTarget {
-    std::optional<SuiAddress> owner; // nobody's: anybody may split it
+    std::optional<SuiAddress> owner; // none for a shared object, which anybody may split
     SuiAddress address;              // of the coin, or of the account whose gas coin it is
     std::string name;
     std::string_view description;

@@ -37,7 +37,8 @@ std::size_t parameters(const TypeTag::Part& part)
     return std::holds_alternative<TypeTag::Vector>(part) ? 1 : 0;
 }
 
-// Writes the first type of a list and takes it off, with all that is within it. The reader has bounded the levels.
+// Writes the first type of a list and takes it off, together with its parameters. The recursion can't exhaust the
+// stack, because the reader limits the levels.
 void write_first(std::string& out, std::span<const TypeTag::Part>& parts, bool full)
 {
     const auto& part = parts.front();

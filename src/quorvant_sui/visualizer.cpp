@@ -18,8 +18,8 @@ using namespace quorvant::field_builders;
 namespace
 {
 
-// The values, and in place of a list what it consists of. Each stands once, and a list with the command that uses it
-// first, so that a long one isn't written out for every use.
+// The values, each of them once, with the elements of a list in place of the list. Only the first command that uses a
+// list gets its elements, so that a long list isn't written out for every use.
 SuiArguments with_elements(const VisualizerContext& context, const SuiArguments& arguments)
 {
     SuiArguments values;

@@ -25,7 +25,7 @@ struct VisualizerContext {
     std::size_t command_index;
 };
 
-// Calls with each command in turn, and with whose money it finds where.
+// Calls `use` for each command in turn. The context tells whose money each value holds at that point.
 void for_each_command(const ptb::Block& block, const SuiAddress& sender, const SuiAddress& gas_owner,
                       const std::function<void(const VisualizerContext&)>& use);
 
@@ -54,8 +54,8 @@ quorvant::AnnotatedPayloadField make_card(Card card);
 // "From 0x1234...abcd", with the gas owner where their money goes as well.
 std::string from(const std::vector<SuiAddress>& payers);
 
-// Rows for the gas owner and all that they hand over, if they aren't the sender: what a call doesn't need it gives back
-// to the sender.
+// Adds rows for the gas owner and all that they hand over, if they aren't the sender. They may lose all of it, because
+// a call gives the sender what it doesn't need.
 void add_gas_owner(std::vector<quorvant::AnnotatedPayloadField>& rows, const VisualizerContext& context,
                    const SuiArguments& arguments);
 
@@ -65,7 +65,7 @@ std::vector<std::string> describe_taken(const VisualizerContext& context, const 
 // "N/A", or another text for what only the network decides.
 quorvant::AnnotatedPayloadField unresolved(std::string_view label, std::string_view text = "N/A");
 
-// What nobody reads.
+// A row for a part of the transaction that can't be put into words.
 quorvant::AnnotatedPayloadField unread(std::string_view label, std::string_view text);
 
 // An address, and whether it is the signer's own.

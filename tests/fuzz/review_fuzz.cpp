@@ -12,7 +12,7 @@ namespace
 struct Kind {
     keldo_decode::Result<std::uint64_t> (ReviewStore::*decode)(const Request& request, std::uint64_t now);
     std::string_view path;
-    std::string_view public_key; // those of the seeds, which sign them
+    std::string_view public_key; // the one that signs the seeds
 };
 
 constexpr std::string_view secp256k1 = "0279be667ef9dcbbac55a06295ce870b07029bfcdb2dce28d959f2815b16f81798";

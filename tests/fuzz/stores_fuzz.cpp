@@ -26,7 +26,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     check_record<proposals::Proposal>(text);
     check_record<proposals::ProposalResult>(text);
 
-    // A line a code. Whatever came before, a good one is taken.
+    // Each line is the text of a QR code. Whatever was scanned before, a good code is taken.
     scan::Slot slot(keldo_wire::qr::UrType::SolSignature);
     while (!text.empty()) {
         const auto line = text.substr(0, text.find('\n'));

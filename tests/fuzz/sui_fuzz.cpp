@@ -26,6 +26,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (const auto& field : result->payload.fields)
         sum += weight(field);
     if (sum > 100'000 + 2'000 * size)
-        std::abort(); // what is shown stays a multiple of it
+        std::abort(); // what is shown stays a bounded multiple of the input
     return 0;
 }

@@ -21,7 +21,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         for (const auto road : {Road::Session, Road::Codes}) {
             (void)(*check_answer)(answer, road);
             if ((*check_answer)(*request, road))
-                std::abort(); // nothing is signed
+                std::abort(); // the request itself is no answer: nothing in it is signed
         }
     };
     try_with(psbt::read_request(base::copy(*request)));

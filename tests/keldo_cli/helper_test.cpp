@@ -83,6 +83,29 @@ TEST(Helper, TellsWhyAWriteFails)
     EXPECT_EQ(write(deaf, "last"), "helper stopped");
 }
 
+TEST(Helper, SaysThatTheCompanionFailedBeforeItReachedThePhone)
+{
+    const std::string ended = "the desktop companion ended before it reached Keldo";
+    const std::string script = "printf 'scanning\\nno \\033[0mradio\\n' >&2; exit 1";
+    const std::pair<process::Errors, std::string> cases[] = {
+        {process::Errors::Shown, ended + "; it says why above"},
+        {process::Errors::Kept, ended + ": no \ufffd[0mradio"},
+    };
+    for (const auto& [messages, error] : cases) {
+        helper::messages = messages;
+        auto unheard = start(script);
+        EXPECT_EQ(read(unheard), error);
+        auto unread = start(script);
+        std::string outcome = "written";
+        while (outcome == "written")
+            outcome = write(unread, "x");
+        EXPECT_EQ(outcome, error);
+    }
+    auto verbose = start("yes 2>/dev/null | head -c 1000000 >&2; exit 1");
+    EXPECT_EQ(read(verbose), ended + ": y") << "nobody reads what it says, and it goes on";
+    helper::messages = process::Errors::Shown;
+}
+
 TEST(Helper, EndsEveryWaitAtTheTimeLimit)
 {
     const std::string timeout = "native helper overall timeout: open and unlock Keldo, keep it near, and try again";

@@ -195,6 +195,18 @@ TEST(NativeHost, EndsAtOnceWhateverRuns)
     EXPECT_EQ(flood.host().finish().out, "");
 }
 
+// Nobody reads what the companion writes to a terminal.
+TEST(NativeHost, SaysWhyThePhoneIsOutOfReach)
+{
+    test::Desk desk;
+    ASSERT_EQ(desk.pair({"--name", "phone"}).status, 0);
+    test::fill(desk / "failing", "#!/bin/sh\nprintf 'scanning\\nBluetooth is powered off\\n' >&2\nexit 1\n", 0700);
+    Direct extension(desk, {{"KELDO_MAC_HELPER", desk / "failing"}});
+    EXPECT_EQ(extension.ask("receiveAccount", {{"peer", "phone"}}),
+              "I/O: the desktop companion ended before it reached Keldo: Bluetooth is powered off");
+    EXPECT_EQ(extension.host().finish().err, "");
+}
+
 TEST(NativeHost, PairsAPhone)
 {
     test::Desk desk;

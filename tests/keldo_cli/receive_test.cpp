@@ -34,10 +34,10 @@ base::Bytes record(const std::string& name)
 // The parts that the phone shows, one a line.
 std::string frames(UrType type, const std::string& name)
 {
-    auto encoder = keldo_wire::qr::UrEncoder::make(type, record(name), 60).value();
+    const auto parts = keldo_wire::qr::encode_parts(type, record(name), 60).value();
     std::string lines;
-    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
-        lines += encoder.next_part().value() + '\n';
+    for (const auto& part : parts)
+        lines += part + '\n';
     return lines;
 }
 
@@ -141,6 +141,14 @@ TEST(Receive, EndsWithACompanionThatHasNoCamera)
     for (const auto* const command : {"receive", "sync-addresses"})
         EXPECT_THAT(companion.run({command, "--qr"}).err,
                     HasSubstr("payload: input ended or frame limit reached before the account export was complete"));
+
+    const Companion heard("echo 'no camera available' >&2; exit 1", "");
+    ::setenv("KELDO_MAC_HELPER", (heard / "companion").c_str(), 1);
+    helper::messages = process::Errors::Kept;
+    EXPECT_EQ(receive::scan(UrType::KeldoAccountExport, std::chrono::minutes(1)).error().message(),
+              "the desktop companion ended before it reached Keldo: no camera available");
+    helper::messages = process::Errors::Shown;
+    ::unsetenv("KELDO_MAC_HELPER");
 }
 
 TEST(Receive, NeverLosesWhatWasApproved)

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 using namespace keldo_cli;
-using keldo_wire::qr::UrEncoder;
 using keldo_wire::qr::UrType;
 
 namespace
@@ -11,11 +10,7 @@ namespace
 
 std::vector<std::string> codes(UrType type, std::uint8_t content, std::size_t size)
 {
-    auto encoder = UrEncoder::make(type, base::Bytes(size, content), 50).value();
-    std::vector<std::string> parts;
-    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
-        parts.push_back(encoder.next_part().value());
-    return parts;
+    return keldo_wire::qr::encode_parts(type, base::Bytes(size, content), 50).value();
 }
 
 // What the slot makes of the codes: the first byte of each record, '.' while it waits, '!' for a refusal.

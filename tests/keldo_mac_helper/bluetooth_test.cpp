@@ -203,6 +203,17 @@ TEST_F(Bluetooth, FindsAPhoneWhoseAppWasClosedMeanwhile)
     start(named)->wait_for(connected);
 }
 
+TEST_F(Bluetooth, FindsAPhoneAgainThatIsForgottenBeforeItIsConnected)
+{
+    for (const auto& options : {named, {}}) {
+        test::BlueZ::Phone unlucky{test::BlueZ::address, echo};
+        unlucky.forgotten = true;
+        unlucky.misses = 1;
+        test::BlueZ bluez(bus, {unlucky});
+        start(options)->wait_for(connected);
+    }
+}
+
 TEST_F(Bluetooth, LeavesABondedPhoneConnected)
 {
     test::BlueZ::Phone bonded{test::BlueZ::address, echo};

@@ -19,6 +19,8 @@ constexpr const char* deviceInterface = "org.bluez.Device1";
 constexpr const char* characteristicInterface = "org.bluez.GattCharacteristic1";
 constexpr const char* serviceUUID = "97d62d61-d20a-4ef4-827a-275aa9c69efb";
 constexpr const char* tx = "/service0010/char0013"; // of a device
+constexpr const char* unknown =
+    "Method \"Connect\" with signature \"\" on interface \"org.bluez.Device1\" doesn't exist\n";
 constexpr std::chrono::milliseconds untilDisconnected{500}, untilForgotten{500};
 
 constexpr std::string_view configuration = R"(<busconfig>
@@ -237,6 +239,8 @@ int BlueZ::answer(sd_bus_message* call)
     for (auto& device : devices_)
         if (subject.starts_with(device.path))
             problem = perform(call, device);
+    if (problem == unknown)
+        return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_UNKNOWN_OBJECT, "%s", problem.c_str());
     if (!problem.empty())
         return sd_bus_reply_method_errorf(call, "org.bluez.Error.Failed", "%s", problem.c_str());
     return sd_bus_reply_method_return(call, "");
@@ -245,8 +249,10 @@ int BlueZ::answer(sd_bus_message* call)
 std::string BlueZ::perform(sd_bus_message* call, Device& device)
 {
     const std::string method = sd_bus_message_get_member(call);
+    if (method == "Connect" && std::exchange(device.phone.forgotten, false))
+        remove(device);
     if (method == "Connect" && !objects_.contains(device.path))
-        return "Method \"Connect\" doesn't exist";
+        return unknown;
     if (method == "Connect" && device.connected)
         return "br-connection-profile-unavailable";
     if (method == "Connect" && device.phone.misses-- > 0)

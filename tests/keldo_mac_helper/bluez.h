@@ -48,6 +48,7 @@ public:
         bool bonded = false;
         bool cutsAnywhere = true; // notifications of one byte, then two, and so on
         int misses = 0;           // connections that fail before the first one
+        bool forgotten = false;   // just when it is to be connected for the first time
         std::size_t mtu = 517;
     };
 

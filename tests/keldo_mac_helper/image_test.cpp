@@ -58,6 +58,29 @@ std::string jpeg(const Image& image, bool progressive = false)
     return file;
 }
 
+// As a camera sees it in the dark.
+Image darkened(Image image)
+{
+    std::minstd_rand grain;
+    for (auto& pixel : image.luminance)
+        pixel = static_cast<std::uint8_t>(pixel / 5 + grain() % 20);
+    return image;
+}
+
+// Two pictures on one white sheet; the second is no higher than the first.
+Image side_by_side(const Image& left, const Image& right)
+{
+    Image sheet{left.width + right.width, left.height, base::Bytes((left.width + right.width) * left.height, 255)};
+    auto place = sheet.luminance.begin();
+    for (std::size_t row = 0; row < left.height; ++row) {
+        place = std::copy_n(&left.luminance[row * left.width], left.width, place);
+        if (row < right.height)
+            std::copy_n(&right.luminance[row * right.width], right.width, place);
+        place += static_cast<std::ptrdiff_t>(right.width);
+    }
+    return sheet;
+}
+
 struct Pictures : testing::Test {
     std::string file(std::string_view content) const
     {
@@ -71,14 +94,20 @@ struct Pictures : testing::Test {
 
 TEST_F(Pictures, AreReadFromFiles)
 {
-    auto dark = code;
-    std::minstd_rand grain;
-    for (auto& pixel : dark.luminance)
-        pixel = static_cast<std::uint8_t>(pixel / 5 + grain() % 20);
-    for (const auto& content : {png(code), jpeg(code), png(dark)}) {
+    const std::string other_text = "UR:KELDO-PAIR/SMALL";
+    const auto small = halved(halved(keldo_mac_helper::platform::drawQRCode(other_text).value()));
+    const auto two = side_by_side(code, small);
+    const std::pair<std::string, std::string> cases[] = {
+        {png(code), text + '\n'},
+        {jpeg(code), text + '\n'},
+        {png(darkened(code)), text + '\n'},
+        {png(two), other_text + '\n' + text + '\n'},
+        {png(darkened(two)), other_text + '\n' + text + '\n'},
+    };
+    for (const auto& [content, out] : cases) {
         const auto decoded = test::run("keldo-mac-helper", {"decode-qr", file(content)});
         EXPECT_EQ(decoded.status, 0) << decoded.err;
-        EXPECT_EQ(decoded.out, text + '\n');
+        EXPECT_EQ(decoded.out, out);
         EXPECT_EQ(decoded.err, "");
     }
     const auto address = png(keldo_mac_helper::platform::drawQRCode("https://docs.example.org/").value());

@@ -117,7 +117,7 @@ TEST(HelperProgram, TakesTheCameraThatWorks)
     } cases[] = {
         {"none", "none", "", "no camera available"},
         {"busy", "none", "", folder / busy},
-        {"busy", "damaged\nur:keldo-pair/one\ngone", "ur:keldo-pair/one\n", folder / gone},
+        {"busy", "damaged\nur:keldo-pair/one\ngone", "(ur:keldo-pair/one\n)+", folder / gone}, // again after a second
     };
     for (const auto& [first, second, out, end] : cases) {
         test::fill(folder / "video0", first);
@@ -126,7 +126,7 @@ TEST(HelperProgram, TakesTheCameraThatWorks)
         program.wait_for("camera error: " + end + '\n');
         const auto finished = program.finish();
         EXPECT_EQ(finished.status, 1);
-        EXPECT_EQ(finished.out, out);
+        EXPECT_THAT(finished.out, testing::MatchesRegex(out));
     }
 }
 

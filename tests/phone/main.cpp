@@ -175,10 +175,9 @@ int print_codes(const phone::Choice& choice)
     const auto account = phone::account(choice);
     if (!account)
         throw std::runtime_error(account.error().text);
-    const auto body = account->to_cbor();
-    auto codes = qr::UrEncoder::make(qr::UrType::KeldoAccountExport, body, 200).value();
-    for (auto left = codes.fragment_count(); left > 0; --left)
-        say(codes.next_part().value());
+    const auto parts = qr::encode_parts(qr::UrType::KeldoAccountExport, account->to_cbor(), 200).value();
+    for (const auto& part : parts)
+        say(part);
     return 0;
 }
 

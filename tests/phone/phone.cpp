@@ -53,11 +53,9 @@ Outcome<void> Phone::show_answer(const qr::UrMessage& request) const
 {
     const auto answered = TRY(answer(request.type, request.body, choice));
     say_(fmt::format("answered: {}: {}", request.type.as_str(), answered.done));
-    constexpr std::size_t fragment = 250;
     const auto& [type, body] = answered.message;
-    auto encoder = TRY(qr::UrEncoder::make(type, body, qr::fragment_length_for(body.size(), fragment)));
-    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
-        say_("code: " + TRY(encoder.next_part()));
+    for (const auto& part : TRY(qr::encode_parts(type, body)))
+        say_("code: " + part);
     say_("shown: " + std::string(type.as_str()));
     return {};
 }

@@ -32,7 +32,7 @@ SignedEntry signed_entry(int origin)
     return {text("asset"), {text("value"), signature, origin}, text("public_key")};
 }
 
-// What becomes of one entry: whose word it is, or why it isn't used.
+// What becomes of one entry: its provenance, or why it isn't used.
 std::string judge(const std::string& asset, const NearTokenMetadata& entry,
                   const quorvant::SignerAllowlist& signers = {}, bool is_strict = false)
 {

@@ -32,7 +32,8 @@ void negate_s(base::Bytes& signature, std::string_view order)
     }
 }
 
-// Public examples. Not all of them are intents, and the others have a deadline that is no longer read.
+// Public examples. Some aren't intents, and the others have a deadline in an older form that isn't read any more, so
+// only the signatures count.
 TEST(Signature, VerifiesInThePublicExampleOfEveryStandard)
 {
     const auto known = test::json_data("known_answers.json");
@@ -95,7 +96,7 @@ TEST(Signature, HasOneFormAlone)
     });
     EXPECT_EQ(signer(extract(ethereum)), "failed");
 
-    // Libraries that take this key take this signature for every message.
+    // Libraries that accept this key accept this signature for any message.
     auto ed25519 = test::json_data("vectors.json").at("signed").at("raw_ed25519");
     ed25519.at("public_key") = "ed25519:" + base::base58(base::ByteArray<32>{1});
     ed25519.at("signature") = "ed25519:" + base::base58(base::ByteArray<64>{1});

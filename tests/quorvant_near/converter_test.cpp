@@ -62,7 +62,7 @@ TEST(Converter, ShowsMessages)
     EXPECT_THAT(
         show(nep413("{" + content + R"(,"memo":""})")),
         testing::HasSubstr("the intents in this NEP-413 message carry fields this payload does not declare: memo"));
-    // It would run as soon as its reader knows the intent, so it is no ordinary text.
+    // The verifier would run this message as soon as it knows the intent "swap", so it may not pass for ordinary text.
     EXPECT_THAT(show(nep413("{" + content + R"(,"intents":[{"intent":"swap"}],"x":1.5})")),
                 testing::HasSubstr("malformed intents in NEP-413 message: unknown variant `swap`"));
 }

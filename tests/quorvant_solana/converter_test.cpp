@@ -109,7 +109,7 @@ TEST(SolanaConverter, ShowsAnUnknownProgramByTheCallersDocument)
                       outline(convert(transactions()["unknown_program"].get<std::string>(), options)));
 }
 
-// A transaction of a compute-unit price, one instruction that sums it up, and as many others.
+// The title and the fields of a transaction that sets a compute budget and holds one instruction of a program.
 std::string summary(const std::string& instruction_name, std::initializer_list<std::string_view> budget)
 {
     const auto calls = nlohmann::json::parse(test::data("instructions.json"));

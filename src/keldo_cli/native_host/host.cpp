@@ -2,6 +2,7 @@
 
 #include "keldo_cli/cancel.h"
 #include "keldo_cli/clock.h"
+#include "keldo_cli/helper.h"
 
 #include <algorithm>
 #include <memory>
@@ -94,6 +95,7 @@ Outcome<void> run(const Home& home)
     static std::atomic_flag started;
     if (started.test_and_set())
         return refuse("native host already running");
+    helper::messages = process::Errors::Kept;
     const auto frames = std::make_shared<Frames>(max_waiting);
     try {
         std::thread(read_input, frames).detach();

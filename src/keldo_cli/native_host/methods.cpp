@@ -242,7 +242,7 @@ Outcome<Value> pair_qr(Host& host, const Name& asked)
     const bool is_new = !files::exists(host.home.identity_path()).value_or(false);
     const auto key = is_new ? TRY(host.home.init_identity(false, entropy)) : TRY(host.home.load_identity());
     auto invitation = TRY(PairingInvite::make(key.public_key(), asked.name, entropy));
-    auto frames = TRY(qr_signing::frames(UrType::KeldoPair, TRY(invitation.qr()).to_cbor()));
+    auto frames = TRY(keldo_wire::qr::encode_parts(UrType::KeldoPair, TRY(invitation.qr()).to_cbor()));
     host.invitation = std::move(invitation);
     return Value{{"frames", std::move(frames)}, {"urType", UrType(UrType::KeldoPair).as_str()}};
 }
@@ -274,7 +274,7 @@ Outcome<Value> prepare(Host& host, const signing::Prepare& asked)
     const auto& [type, body] = prepared.request.message();
     Value result = {{"token", prepared.token},
                     {"urType", type.as_str()},
-                    {"frames", TRY(qr_signing::frames(type, body))},
+                    {"frames", TRY(keldo_wire::qr::encode_parts(type, body))},
                     {"expiresAt", prepared.expires_at}};
     TRY(qr_signing::check_output(result, "QR request exceeds native output limit"));
     host.answer = scan::Slot(prepared.request.type().answer.type);

@@ -71,17 +71,6 @@ std::string digest(base::ByteView body)
 
 const json::Record Prepare::record{"Prepare", prepare_fields};
 
-Outcome<std::vector<std::string>> frames(UrType type, base::ByteView body)
-{
-    constexpr std::size_t usual_fragment = 250;
-    auto encoder = TRY(
-        keldo_wire::qr::UrEncoder::make(type, body, keldo_wire::qr::fragment_length_for(body.size(), usual_fragment)));
-    std::vector<std::string> parts;
-    for (std::uint32_t i = 0; i < encoder.fragment_count(); ++i)
-        parts.push_back(TRY(encoder.next_part()));
-    return parts;
-}
-
 Outcome<void> check_output(const json::Value& result, std::string_view refusal)
 {
     if (result.dump().size() >= browser::result_limit)
@@ -108,7 +97,7 @@ Outcome<Session> Session::prepare(const Home& home, const Prepare& asked, std::u
         session = Session(request, now + lifetime);
         session->token_ = TRY(identifier::random_id());
         session->offer_ = json::Value{
-            {"token", session->token_}, {"frames", TRY(frames(type, body))},
+            {"token", session->token_}, {"frames", TRY(keldo_wire::qr::encode_parts(type, body))},
             {"urType", type.as_str()},  {"responseUrType", request.type().answer.type.as_str()},
             {"sha256", digest(body)},   {"expiresAt", session->expires_at_},
         };

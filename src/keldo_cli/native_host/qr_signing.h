@@ -11,7 +11,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 // Signing by codes alone: the extension shows a request, and scans the phone's answer.
 namespace keldo_cli::native_host::qr_signing
@@ -62,9 +61,6 @@ private:
     std::uint64_t expires_at_; // seconds since 1970
     base::json::Boxed offer_;
 };
-
-// The texts that make up a record, one for each fragment.
-Outcome<std::vector<std::string>> frames(keldo_wire::qr::UrType type, base::ByteView body);
 
 // Refuses a result that a browser wouldn't take.
 Outcome<void> check_output(const base::json::Value& result, std::string_view refusal);

@@ -277,7 +277,7 @@ Result<void> show_fields(const Table& table, const Value& object, std::string_vi
     return {};
 }
 
-// Keys that nobody knows have their rows, too.
+// Adds a row for each key that isn't known.
 void show_rest(const Table& table, const Value& object, std::string_view prefix, Rows& rows)
 {
     for (const auto& [key, value] : object.items()) {
@@ -286,11 +286,11 @@ void show_rest(const Table& table, const Value& object, std::string_view prefix,
     }
 }
 
-// The keys of which a stake has one.
+// A stake has its quantity under one of these keys.
 constexpr std::string_view quantities[] = {"amount", "value", "shares_amount"};
 
-// Payments and stakes have had several forms. The keys tell them apart and must leave no doubt: one that only another
-// form has would be read by some and not by others.
+// Payments and stakes have had several forms. The keys tell them apart and must leave no doubt: some chains would read
+// a key that belongs to another form, and others would pass over it.
 Result<const MessageType*> find_form(std::string_view name, std::string_view title, const Value& value)
 {
     const bool is_payment = title == "Send";
@@ -327,7 +327,8 @@ Result<const MessageType*> find_form(std::string_view name, std::string_view tit
     return forms.front();
 }
 
-// What a message of its type always has. A message that runs none is refused elsewhere.
+// Whether every message of its type has the field. A message that should run others but holds none is refused
+// elsewhere.
 bool is_needed(const Field& field)
 {
     return field.show != Show::IfSet && field.show != Show::Height && field.show != Show::Messages;

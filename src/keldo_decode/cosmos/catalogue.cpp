@@ -85,7 +85,7 @@ constexpr Field execute_contract[] = {
     coins(5, "funds", "Funds"),
 };
 
-// What amino JSON called the same before its names were settled, and stakes in other measures.
+// Older forms of these messages, which only amino JSON has: with other names, or with stakes in shares.
 constexpr Field old_send[] = {
     {0, Type::Record, "inputs", "Input", Show::BankEntries},
     {0, Type::Record, "outputs", "Output", Show::BankEntries},
@@ -130,7 +130,7 @@ constexpr MessageType types[] = {
     {"Wasm execute", "/cosmwasm.wasm.v1.MsgExecuteContract", {"wasm/MsgExecuteContract"}, {execute_contract}},
 };
 
-// Every other way to show a field says its first entry alone.
+// Whether all entries of a field are shown. Any other way to show a list would show only its first entry.
 constexpr bool shows_all(const Field& field)
 {
     return !field.is_list || field.show == Show::Coins || field.show == Show::Messages;

@@ -21,7 +21,7 @@ using proto::Type;
 struct MessageType {
     std::string_view title;
     std::string_view type_url;                   // in protocol buffers; nothing for a form that only amino JSON had
-    std::array<std::string_view, 2> amino_names; // the later ones are what older chains say
+    std::array<std::string_view, 2> amino_names; // the second one is what older chains say
     Table table;
 
     bool has_amino_name(std::string_view name) const
@@ -36,10 +36,11 @@ extern const Table any; // a message behind the name of its type
 extern const Table coin;
 extern const Table fee;
 
-// Reads a record that is written in the one form that hides nothing. The name is for refusals.
+// Reads a record, and refuses one that isn't in the canonical form, because it could hide something. The name is for
+// refusals.
 Result<Record> exact(base::ByteView bytes, const Table& table, std::string_view name);
 
-// "Cosmos: Send" for one message of a known type, whose full name is shown otherwise.
+// "Cosmos: Send" for one message of a known type; an unknown type is shown with its full name.
 std::string title(const std::vector<std::string_view>& types);
 
 // The answer to a proposal; nothing for a number that isn't one.
@@ -77,6 +78,6 @@ private:
     std::string front_;
 };
 
-inline constexpr int deepest_exec = 3; // messages that run others
+inline constexpr int deepest_exec = 3; // levels of messages that run others
 
 } // namespace keldo_decode::cosmos

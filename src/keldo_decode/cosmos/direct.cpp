@@ -258,7 +258,8 @@ constexpr Entry<Direct> direct_document{
 
 } // namespace
 
-// The chain writes the outermost document itself, so it has but one encoding. In JSON it begins with these two members.
+// The chain builds the outermost document itself to check the signature, so a transaction has only one encoding. As
+// JSON, it begins with the account's number and the chain's name.
 bool is_transaction(ByteView document)
 {
     if (const auto doc = exact(document, any_sign_doc, "SignDoc"))

@@ -95,7 +95,7 @@ bool skip(base::Cursor& input, Tag tag, int levels)
     }
 }
 
-// What a number means in its type, as it is written.
+// Cuts a number to the range of its type, and gives it as the encoding writes it.
 std::uint64_t normal(Type type, std::uint64_t value)
 {
     switch (type) {

@@ -16,7 +16,7 @@ enum class Type : std::uint8_t { Text, Bytes, Uint64, Uint32, Int64, Int32, Bool
 
 // How a field's content is shown. Amino JSON has the same fields under their names, so this serves both forms.
 enum class Show : std::uint8_t {
-    Hidden, // by itself; something else says what it holds
+    Hidden, // has no row; something else says what it holds
     Plain,
     IfSet, // the same, left out when there is nothing to say
     Front, // together with the next field: "transfer / channel-0"
@@ -48,7 +48,7 @@ struct Table {
     bool is_choice = false; // only the last of its fields that is given counts
 };
 
-// One field as it was read: a number, or bytes. The bytes of a number are none, at its place.
+// One field as it was read: a number, or bytes. For a number, `bytes` is empty, but still points to its place.
 struct Value {
     std::uint32_t number;
     std::uint64_t integer = 0;

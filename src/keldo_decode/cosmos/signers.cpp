@@ -133,7 +133,7 @@ bool is_direct(ByteView mode)
     return info.has(1) && proto::read(info.bytes(1), single).integer(1) == direct_mode;
 }
 
-// The modes of a multisig key are those of its members that sign, whom a row of bits names.
+// A multisig key has a mode only for each member that signs, and a row of bits says which members these are.
 bool is_direct_member(ByteView mode, std::size_t member)
 {
     const auto record = proto::read(proto::read(mode, mode_info).bytes(2), multi);

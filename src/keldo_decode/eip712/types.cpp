@@ -17,7 +17,8 @@ using base::json::Value;
 using quorvant_ethereum::abi::is_identifier;
 using quorvant_ethereum::abi::Type;
 
-// Whether others could take the name of a type for one that needs no declaration, whatever size stands behind it.
+// Whether a name is that of a built-in type, with any size behind it. Other programs could take a declared type of this
+// name for the built-in one.
 bool is_built_in(std::string_view name)
 {
     constexpr std::string_view names[] = {"address", "bool",   "bytes", "fixed",  "function",

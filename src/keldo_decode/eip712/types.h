@@ -41,8 +41,8 @@ public:
     const StructType* find(std::string_view name) const;
 
     // The text that stands for a type in every hash: its declaration, then those of the types that it leads to in the
-    // order of their names. All texts of one document share an allowance, or types that lead to one another could ask
-    // for any amount of it.
+    // order of their names. All texts of one document share an allowance, because types that lead to one another could
+    // need any amount of text.
     Result<std::string> encode_type(const StructType& type);
     Result<base::Digest> type_hash(const StructType& type);
 

@@ -42,7 +42,7 @@ std::unexpected<DecodeError> no_request(std::string_view reason)
     return unsupported(fmt::format("NEP-413 message is not a NEAR Intents request: {}", reason));
 }
 
-// The message as it is and as it is understood, which must be the same.
+// Reads the intents in the message, and refuses a message that says anything else.
 Result<DefusePayload> read_intents(const Nep413Payload& payload)
 {
     using namespace base::json;

@@ -77,7 +77,7 @@ public:
         title("Function call");
         row("Method", escaped(call.method_name));
         const auto text = base::text_of(call.args);
-        const bool is_readable = base::is_utf8(text) && !text.starts_with("0x"); // so that none looks like bytes
+        const bool is_readable = base::is_utf8(text) && !text.starts_with("0x"); // so that no text looks like bytes
         show(args->left, "Arguments", is_readable ? escaped(text) : base::prefixed_hex(call.args));
         for (const auto& field : args->known)
             show(quorvant::completeness(field), field.common.label, field.common.fallback_text);
@@ -170,7 +170,7 @@ private:
     Rows& rows_;
 };
 
-// What the verifier is asked to do by others, whose messages it gets.
+// Shows the messages that others have signed and that this call hands to the verifier.
 Result<void> show_intents(const FunctionCall& call, Review& review)
 {
     static const quorvant_intents::tokens::Registry registry(
@@ -218,7 +218,7 @@ std::string nonce_text(const TransactionNonce& nonce)
     return std::to_string(std::get<PlainNonce>(nonce).nonce);
 }
 
-// The visualiser doesn't know the newer version and the newest keys.
+// Shows transactions of the newer version or with the newest keys, which the visualiser doesn't know.
 Result<void> show_by_itself(const Transaction& transaction, Review& review)
 {
     const auto& header = transaction.header;
@@ -248,7 +248,7 @@ Result<void> show_visualized(const Transaction& transaction, Review& review)
     return {};
 }
 
-// Signed messages are judged as if they were signed here: some of them give an account away.
+// Messages that others have signed are judged like those that are signed here: some of them give an account away.
 void judge_intents(const Transaction& transaction, Rows& rows)
 {
     for (const auto& action : transaction.actions) {

@@ -35,7 +35,7 @@ struct Request {
     // What the signing request says beside the payload, for the chains that ask for it.
     std::optional<std::uint64_t> chain_id = {}; // of Ethereum and its kin
     bool is_typed = false;                 // an Ethereum transaction with a type in front, which only the newer have
-    std::string_view near_account_id = {}; // whom a message of NEAR is signed for, which it doesn't say itself
+    std::string_view near_account_id = {}; // the account that a message of NEAR is signed for
     const keldo_multisig::registry::MultisigRegistry* multisigs = nullptr; // of Safes, when any are known
 };
 
@@ -44,7 +44,7 @@ struct Accounts {
     std::string_view chain; // as exported accounts name them
     std::string_view key_scheme;
 
-    // Which keys of vaults may sign, and what follows the path where one may not. Without it, none may.
+    // Whether a vault's key may sign; without this function, none may. The text follows the key's path in the refusal.
     bool (*takes_vault_key)(const keldo_keys::registry::DerivationScheme& scheme) = nullptr;
     std::string_view refused_vault_key = {};
 };
@@ -59,8 +59,8 @@ struct Entry {
 
     Result<Document> (*read)(const Asked& request);
 
-    // Writes a document as it is signed, and what is said of a payload that differs from it in any byte. Absent where
-    // the reader itself takes one form alone.
+    // Writes a document as it is signed. A payload that differs from that in any byte is refused with the text. Both
+    // are absent where the reader itself takes only one form.
     base::Bytes (*write)(const Document& document) = nullptr;
     std::string_view not_canonical = {};
 

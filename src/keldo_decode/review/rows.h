@@ -29,8 +29,8 @@ public:
     void push(std::string_view label, std::string_view value);
     void local(std::string_view label, std::string_view value);
 
-    // Content that isn't understood, and what the review knows to be missing. Nothing says so but these, so the review
-    // can't be complete any more.
+    // Content that isn't understood, and what the review knows to be missing. After either, the review is at most as
+    // complete as `left` says.
     void unknown(std::string_view label, std::string_view value, Completeness left = Completeness::Partial);
     void gap(std::string_view label, std::string_view value, Completeness left = Completeness::Partial);
 

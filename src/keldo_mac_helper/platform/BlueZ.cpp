@@ -22,6 +22,11 @@ constexpr Seconds untilLossIsKnown{0.5};
 constexpr int connectionAttempts = 3;
 constexpr std::string_view missedEachOther = "le-connection-abort-by-local";
 
+// BlueZ forgets a phone that it hasn't heard for a while, even one that it found a moment ago. The names of the errors
+// then begin like this.
+constexpr std::string_view noSuchPhone = "org.freedesktop.DBus.Error.Unknown";
+constexpr Seconds untilSearchHasEnded{0.5}; // BlueZ refuses to begin another one before
+
 // BlueZ takes as long to let go of a phone. A program that has just connected one begins to use it sooner.
 constexpr Seconds untilLinkIsIdle{2.0};
 
@@ -131,6 +136,9 @@ public:
     void follow();
     void received(const std::string& characteristic, base::ByteView value);
 
+    const std::string& path() const { return path_; }
+    Handler onForgotten; // has BlueZ find the phone again, without which it can't be connected
+
     UUID identifier() const override { return identifier_; }
     void discoverServices() override;
     const std::vector<Service>& services() const override { return services_; }
@@ -168,8 +176,13 @@ void Phone::connect()
     connection_.call(path_, bluez::device, "Connect", [this](sd_bus_message* reply) {
         if (const auto error = errorOf(reply)) {
             const bool isWanted = std::exchange(connectedHere_, false); // not given up meanwhile
-            if (isWanted && error->text == missedEachOther && ++attempts_ < connectionAttempts)
+            const bool mayTryAgain = isWanted && ++attempts_ < connectionAttempts;
+            if (mayTryAgain && error->text == missedEachOther)
                 return connect();
+            if (mayTryAgain && error->name.starts_with(noSuchPhone)) {
+                soon_ = loop_.after(untilSearchHasEnded, onForgotten);
+                return;
+            }
             return delegate_.didFailToConnect(error->text);
         }
         connected();
@@ -329,7 +342,8 @@ private:
     std::unique_ptr<Connection> connection_; // null without a system bus
     std::string adapter_;
     ManagerState state_ = ManagerState::Unknown;
-    std::optional<UUID> wanted_; // while scanning
+    UUID wanted_; // the service that phones are to offer
+    bool scanning_ = false;
     std::set<std::string> reported_;
     std::map<std::string, std::unique_ptr<Source>> idle_; // phones that were connected for nobody
     Phone* phone_ = nullptr;                              // the chosen one
@@ -387,6 +401,7 @@ void BlueZCentral::setState(ManagerState state)
 void BlueZCentral::scan(const UUID& service)
 {
     wanted_ = service;
+    scanning_ = true;
     reported_.clear();
     auto filter = connection_->makeCall(adapter_, bluez::adapter, "SetDiscoveryFilter");
     sd_bus_message_append(filter.get(), "a{sv}", 2, "UUIDs", "as", 1, service.text().c_str(), "Transport", "s", "le");
@@ -400,7 +415,7 @@ void BlueZCentral::scan(const UUID& service)
 void BlueZCentral::stopScan()
 {
     idle_.clear();
-    if (std::exchange(wanted_, std::nullopt))
+    if (std::exchange(scanning_, false))
         connection_->bus->send(connection_->makeCall(adapter_, bluez::adapter, "StopDiscovery"));
 }
 
@@ -409,17 +424,22 @@ void BlueZCentral::reportPhones()
     const auto& objects = connection_->objects;
     std::erase_if(idle_, [&](const auto& phone) { return objects.find(phone.first, bluez::device).empty(); });
     for (const auto& [path, interfaces] : objects.all()) {
-        if (!wanted_)
+        if (!scanning_)
             return;
         const auto& device = objects.find(path, bluez::device);
-        if (!path.starts_with(adapter_ + '/') || !offers(device, *wanted_))
+        if (!path.starts_with(adapter_ + '/') || !offers(device, wanted_))
             continue;
         const auto used = inUse(objects, path);
         endIfIdle(path, device, used);
         if (idle_.contains(path) || !isInSight(device, used) || !reported_.insert(path).second)
             continue;
-        delegate_.didDiscover(
-            std::make_shared<Phone>(loop_, *connection_, delegate_, path, identify(adapter(), device)));
+        if (phone_ == nullptr) {
+            delegate_.didDiscover(
+                std::make_shared<Phone>(loop_, *connection_, delegate_, path, identify(adapter(), device)));
+        } else if (phone_->path() == path) {
+            stopScan();
+            phone_->connect();
+        }
     }
 }
 
@@ -447,7 +467,7 @@ bool BlueZCentral::isTalking(const std::vector<std::string>& used) const
     const auto& objects = connection_->objects;
     return std::ranges::any_of(used, [&](const std::string& path) {
         const auto service = valueOf<std::string>(objects.find(path, bluez::gattCharacteristic), "Service");
-        return uuidOf(objects.find(service, bluez::gattService)) == *wanted_;
+        return uuidOf(objects.find(service, bluez::gattService)) == wanted_;
     });
 }
 
@@ -461,6 +481,7 @@ std::string_view BlueZCentral::advice(ManagerState state) const
 void BlueZCentral::connect(Peripheral& peripheral)
 {
     phone_ = &static_cast<Phone&>(peripheral);
+    phone_->onForgotten = [this] { scan(wanted_); };
     phone_->connect();
 }
 

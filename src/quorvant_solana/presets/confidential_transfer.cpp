@@ -17,7 +17,7 @@ namespace
 
 using namespace quorvant::field_builders;
 
-// Rows of texts that the data or the accounts hold; without a text there is no row.
+// Adds a row for a text from the data or the accounts, if there is one.
 void append(Rows& rows, std::string_view label, const std::optional<std::string>& text)
 {
     if (!text)

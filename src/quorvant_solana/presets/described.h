@@ -35,7 +35,8 @@ struct Described {
     // A row for the account at a position; one that is left out reads "None".
     quorvant::AnnotatedPayloadField account_field(std::string_view label, std::size_t position) const;
 
-    // The accounts' positions, or their order by name; those beyond the document's always come last.
+    // The positions of all accounts, in their own order or sorted by name. Accounts that the document doesn't name come
+    // last.
     std::vector<std::size_t> positions(bool by_name) const;
 
     // An argument that is a whole number.

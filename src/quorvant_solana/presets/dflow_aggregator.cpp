@@ -63,7 +63,7 @@ std::vector<std::string> variant_names(const Value& list)
     return names;
 }
 
-// The steps of the route, those alone that have the form of one.
+// The steps of the route, without entries that don't have the form of a step.
 std::vector<const Value*> actions_of(const Value& swap)
 {
     std::vector<const Value*> actions;

@@ -24,11 +24,11 @@ enum class Side : std::uint8_t { Underlying, Receipt };
 
 struct Action {
     std::string_view name;
-    std::string_view title; // with both symbols by their places
-    Side amount;            // what the amount counts
+    std::string_view title; // {0} is the symbol of the underlying token, {1} that of the receipt
+    Side amount;            // the token that the amount counts
     Side received;
-    std::string_view exchange; // what happens to the other side
-    std::string_view limit;    // its bound
+    std::string_view exchange; // what happens to the other token
+    std::string_view limit;    // what the bound on the other token's amount is called
     bool may_be_unlimited = false;
 };
 
@@ -86,7 +86,7 @@ struct UserAction {
 
     AnnotatedPayloadField amount_field() const
     {
-        constexpr auto partial = quorvant::Completeness::Partial; // only the chain knows what there is
+        constexpr auto partial = quorvant::Completeness::Partial; // only the chain knows the balance
         const auto side = action->amount;
         if (is_full_withdrawal())
             return marked(partial,
@@ -163,7 +163,7 @@ void jupiter_earn(const Described& described, Shown& shown)
     rows.push_back(action->amount_field());
     action->append_exchange(rows);
     rows.push_back(action->token_field("Receipt token", Side::Receipt));
-    // The accounts' names alone don't say whose the recipient is.
+    // The full view needs these rows, too: the accounts' names don't say to whom the recipient account belongs.
     shown.expanded.insert(shown.expanded.begin(), rows.begin(), rows.end());
 
     if (action->recipient_check != Ownership::Own)

@@ -18,8 +18,8 @@ using namespace quorvant::field_builders;
 using quorvant::AnnotatedPayloadField;
 using quorvant::Completeness;
 
-// The instructions that swap, and the arguments that hold what goes in and what comes out. Where nothing holds what
-// goes in, it is all that the account has above the balance in a ledger on the chain.
+// The instructions that swap, and the arguments that hold the amounts of the input and the output. Without an argument
+// for the input, the swap takes all that the account has above the balance noted in a ledger on the chain.
 constexpr struct Route {
     std::string_view name;
     std::string_view title;
@@ -41,7 +41,7 @@ constexpr struct Route {
      "out_amount"},
 };
 
-// What a fee or an allowance is called, in hundredths of a percent.
+// The fees and allowances of a swap, in hundredths of a percent, and what they are called.
 constexpr struct {
     const char* argument;
     std::string_view label;
@@ -52,7 +52,7 @@ constexpr struct {
     {"positive_slippage_bps", "Positive Slippage", "positive slippage"},
 };
 
-// An amount of a token, whose mint not every instruction names.
+// An amount of a token. Not every instruction names the token's mint.
 struct Tokens {
     const Account* mint;
     std::optional<std::uint64_t> amount;
@@ -105,15 +105,16 @@ const Account* authority_of(const Described& described)
     return described.account("user_transfer_authority");
 }
 
-// What goes in is of the mint that the instruction names if the account is the signer's own for it. What any other one
-// holds, only the chain knows.
+// The mint that the instruction names for the input, if the input comes from the signer's associated account for that
+// mint. Only the chain knows which token any other account holds.
 const Account* source_mint(const Described& described)
 {
     const auto* mint = described.account("source_mint");
     return is_derived(token_account(described, "source"), authority_of(described), mint) ? mint : nullptr;
 }
 
-// What the slippage leaves of the quote is all that the program promises. The quote already counts the platform's fee.
+// The program doesn't promise the quoted amount, but only one that differs from it by the slippage at most. The quote
+// already counts the platform's fee.
 AnnotatedPayloadField create_limit_field(const Described& described, const Route& route, const Tokens& in,
                                          const Tokens& out)
 {

@@ -50,7 +50,7 @@ void discriminator(Rows& rows, const Described& described)
     rows.push_back(create_text_field("Discriminator", base::hex(*described.idl->discriminator)));
 }
 
-// All of them, also those that have no name: a program may pay into these too.
+// Adds a row for each account, also for those that have no name: a program may pay into these, too.
 void append_accounts(Rows& rows, const Described& described, bool by_name, auto&& label)
 {
     for (const auto position : described.positions(by_name))
@@ -78,7 +78,7 @@ const std::string& as_is(const std::string& key)
     return key;
 }
 
-// In the order of their names; the members of an argument keep theirs.
+// The arguments in the order of their names. The members of each argument keep their own order.
 Value sorted(const Value& args)
 {
     auto members = Value::object();
@@ -117,8 +117,8 @@ void canonical_arguments(Rows& rows, const Described& described)
                      [](const Value& value) { return format_arg_value(quorvant::canonicalize(value), ""); });
 }
 
-// Where an argument takes the place of an account that has its name, the two are told apart. The account that is
-// replaced may also stand behind "old", beside the one that replaces it.
+// An argument may replace the account of the same name, so the rows call one "Current" and the other "New". Where the
+// new one is among the accounts, too, the current one has a name like "oldAuthority".
 std::string old_name(std::string name)
 {
     name.front() = static_cast<char>(std::toupper(name.front()));

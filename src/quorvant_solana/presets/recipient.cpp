@@ -47,8 +47,9 @@ Ownership ownership(const Described& described, const Account& recipient, const 
         return Ownership::Other;
     if (wallet->text == instruction.sender)
         return Ownership::Own;
-    // A wallet that acts for the sender may be a delegate's, and then its accounts are somebody else's. One that acts
-    // within another instruction may be a shared wallet, and whether the sender has a part in it only the chain knows.
+    // The account belongs to the wallet that acts here, which isn't the sender's: it may be a delegate's. If another
+    // instruction carries this one, the wallet may also be a shared one, and only the chain knows whether the sender
+    // has a part in it.
     return instruction.depth == 0 ? Ownership::Other : Ownership::Unverified;
 }
 

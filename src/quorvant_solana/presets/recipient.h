@@ -5,7 +5,7 @@
 namespace quorvant_solana::presets
 {
 
-// Whether an account is a wallet's own for a mint: then its address is derived from both.
+// Whether an account is the wallet's associated token account for a mint, whose address is derived from both.
 bool is_derived(const Account* account, const Account* wallet, const Account* mint);
 
 // Whose account tokens are paid into, as far as its address tells.

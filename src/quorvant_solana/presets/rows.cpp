@@ -17,7 +17,7 @@ namespace layout = trenvik::layout;
 namespace
 {
 
-// Only the chain knows how much it is. That matters where it goes to somebody else than who signs.
+// Only the chain knows how much the account holds. So the row is partial, unless the SOL goes to the signer.
 quorvant::AnnotatedPayloadField create_payout_field(const Instruction& instruction, const layout::Instruction& row)
 {
     using enum quorvant::Completeness;

@@ -21,8 +21,8 @@ std::string fill(std::string_view pattern, std::span<const std::string> argument
 // The name that the instruction is shown under, with its arguments in their places.
 std::string title_of(const trenvik::layout::Instruction& row, std::span<const std::string> arguments);
 
-// What closing an account pays out, the accounts that the row names, as far as the instruction has them, and then all
-// others: a multisig's members, its signers, or what the program passes on.
+// Adds what closing an account pays out, then the accounts that `row` names, as far as the instruction has them, and
+// then all others: a multisig's members or signers, or accounts that the program passes on.
 void append_accounts(Rows& rows, const Instruction& instruction, const trenvik::layout::Instruction& row);
 
 } // namespace quorvant_solana::presets

@@ -26,7 +26,7 @@ using enum Form;
 
 struct Row;
 
-// An instruction cut into its pieces: a header, up to two whose sizes the header gives, and what proves the authority.
+// An instruction cut into parts: a header, up to two parts whose sizes the header gives, and the rest.
 struct Parts {
     const Row& row;
     const Instruction& instruction;
@@ -49,7 +49,7 @@ struct Row {
     std::uint16_t tag;
     std::string_view name;
     std::string_view parser; // as errors call it
-    std::string_view title;  // with the header's members by their places
+    std::string_view title;  // {0} stands for the header's first member
     std::size_t header_size;
     std::array<std::uint8_t, 2> sizes; // where the header gives the sizes of the counted parts; 0 for none
     std::array<Member, 5> members;
@@ -214,7 +214,7 @@ std::expected<void, std::string> update_authority(Shown& shown, Parts& parts)
     return other(shown, parts);
 }
 
-// With the accounts that a transfer of tokens needs, the amount is one of tokens.
+// An instruction with the accounts of a token transfer withdraws tokens, any other one SOL.
 std::expected<void, std::string> withdraw(Shown& shown, Parts& parts)
 {
     const auto amount = base::read_little_endian<std::uint64_t>(parts.header.subspan(8));
@@ -237,7 +237,7 @@ std::expected<void, std::string> other(Shown& shown, Parts& parts)
     return {};
 }
 
-// Instructions whose indexes stand for the accounts of this one.
+// Reads the instructions that this one carries. Their indexes stand for its accounts.
 std::expected<std::vector<trenvik::CompiledInstruction>, std::string> read_compact_instructions(base::ByteView payload)
 {
     base::Cursor input(payload);

@@ -176,8 +176,8 @@ private:
         return {};
     }
 
-    // Other objects of a transfer that carries one of the traced values go the same way. Each transfer is described
-    // once.
+    // A transfer that sends a traced value may send other objects along. Adds these to the value's destination, once
+    // for each transfer.
     void add_untraced_objects()
     {
         Destination* const destinations[] = {&changes_[0].destination, &changes_[1].destination, &cap_};
@@ -217,7 +217,7 @@ private:
             if (!recipient || (!pays_out && *recipient == context_.sender))
                 continue;
             add_recipient(fields, coin_name(change.coin_type) + " Recipient", change.destination);
-            if (!pays_out) // what was handed over and not needed, and nobody knows how much that is
+            if (!pays_out) // the call pays back what it didn't need, and only the network knows how much
                 fields.back() = quorvant::marked(quorvant::Completeness::Partial, std::move(fields.back()));
         }
         if (cap_.recipient)

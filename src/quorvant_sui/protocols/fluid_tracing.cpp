@@ -69,7 +69,7 @@ private:
         return is_coin_ ? send_coin(user) : pass_balance(user);
     }
 
-    // Whether a command joins other funds into the balance; they are noted.
+    // Whether a command joins other funds into the balance. If so, notes them as additions.
     bool takes_in(std::size_t user)
     {
         const auto* call = context_.block.call(user);

@@ -20,7 +20,7 @@ struct Destination {
     std::optional<SuiAddress> recipient = {};                         // none when the value ends within the transaction
     std::vector<Description> additions = {};                          // what else reaches the recipient on the same way
     std::optional<std::pair<std::size_t, SuiArgument>> transfer = {}; // the command and the value that it sends away
-    std::vector<std::size_t> calls = {};                              // that the way leads over
+    std::vector<std::size_t> calls = {};                              // that pass the value on
 };
 
 // Follows a balance of the operation at the context's place.
@@ -34,7 +34,7 @@ quorvant::Result<Destination> trace_cap(const VisualizerContext& context);
 std::vector<Description> describe_untraced_objects(const VisualizerContext& context, std::size_t transfer,
                                                    const std::vector<SuiArgument>& traced);
 
-// Calls that don't change what they are given: those of the framework, and the vaults' own amounts.
+// Calls that don't change what they are given: some of the framework's, and those that make the vaults' amounts.
 bool takes_by_value(const SuiProgrammableMoveCall& call);
 bool is_amount_constructor(const SuiProgrammableMoveCall& call);
 

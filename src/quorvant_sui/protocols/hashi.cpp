@@ -51,7 +51,8 @@ std::vector<AnnotatedPayloadField> detail_fields(std::uint64_t satoshis, std::st
             create_text_field("Source Network", source_network)};
 }
 
-// Nothing but preparations of the bridge's own money: what stands beside a call that names the whole transaction.
+// Tells whether all other commands only prepare the bridge's call, with the sender's own money. Only then does that
+// call give the whole transaction its title.
 class PlainSetup
 {
 public:

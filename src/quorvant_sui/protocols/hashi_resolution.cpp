@@ -18,7 +18,7 @@ using ptb::is_coin_call;
 using ptb::missing;
 using quorvant::QuorvantError;
 
-// Whether a package is of the same line as a deployment.
+// Whether a package is a version of the deployment's package.
 bool owns_package(const HashiDeployment& deployment, const SuiAddress& package)
 {
     return std::ranges::any_of(hashi_deployments, [&](const HashiDeployment& other) {
@@ -143,7 +143,7 @@ private:
 
     bool is_btc(const TypeTag& type) const { return type_tag_to_string(type) == btc_type_; }
 
-    // Whether a call is made for bitcoins alone, with a value in front of all its arguments.
+    // Whether a call's only type argument is the bridge's bitcoin, and the value is the first of so many arguments.
     bool passes_btc(const SuiProgrammableMoveCall& call, std::size_t arguments, const SuiArgument& value) const
     {
         return call.type_arguments.size() == 1 && is_btc(call.type_arguments[0]) &&

@@ -7,14 +7,14 @@
 #include <string>
 #include <vector>
 
-// What the calls of the Hashi bridge are about doesn't stand in them: it flows in from other commands. These follow the
-// flow back and refuse every shape that they can't prove.
+// The calls of the Hashi bridge get amounts and recipients from other commands. The functions here trace these back to
+// the transaction's inputs, and refuse every shape that they can't prove.
 namespace quorvant_sui::protocols
 {
 
 struct HashiDeployment {
     SuiAddress package;
-    SuiAddress type_origin; // the first package of its line, after which the types are named
+    SuiAddress type_origin; // the package's first version, after which the types are named
     bool is_sui_testnet;
     bool is_bitcoin_testnet;
 };

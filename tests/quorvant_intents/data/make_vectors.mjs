@@ -90,7 +90,7 @@ const signed = {
                                      timestamp: 1747759882, payload: { type: 'text', text: text(account.ed25519) } }),
     sep53: await withEd25519({ standard: 'sep53', payload: text(account.ed25519) }),
 };
-// Signed as well, but by a key that has nothing to do with the account, or with a key that the message may not have.
+// Signed as well, but for an account that another key belongs to, or with a JSON key that the message may not have.
 signed.other_account = await withEd25519({ standard: 'sep53', payload: text(account.secp256k1) });
 signed.undeclared_key = await withEd25519({ standard: 'sep53', payload: text('alice.near').replace(/}$/, ',"x":1}') });
 for (const [name, payload] of Object.entries(signed)) {
@@ -103,7 +103,7 @@ const refused = { nobody_present: withPasskey(4), backed_up_but_not_eligible: wi
                   registration: withPasskey(5, { type: 'webauthn.create' }), other_text: withPasskey(5, { challenge: 'AAAA' }),
                   without_origin: withPasskey(5, { origin: undefined }) };
 
-// What a token is called, signed by those who know the chain that it comes from.
+// Metadata of a token, signed by a key for each chain that the token could come from.
 const sized = (...parts) => parts.flatMap((part) => {
     const bytes = typeof part === 'string' ? utf8(part) : part;
     const length = Buffer.alloc(8);

@@ -300,7 +300,7 @@ const swaps = {
     'Swig wallet within another, into its own': legacy(approve(alice), swigSwap(swigSwap(swap(alice)))),
 };
 
-// What a machine gets of a transaction, in borsh: here by the layout alone.
+// The intermediate output for a transaction, in borsh. It is put together here by hand, from the layout alone.
 const word = (bits, value) => {
     const out = Buffer.alloc(bits / 8);
     out.writeUIntLE(value, 0, bits / 8);

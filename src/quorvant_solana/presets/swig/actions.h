@@ -13,8 +13,8 @@ namespace quorvant_solana::presets::swig
 // How long the list is, a row for each action, and the list as it stands.
 void append_actions(Rows& rows, std::string_view label, base::ByteView actions);
 
-// What becomes of a role's actions. An old wallet's update is nothing but a list of them. An error says why the update
-// can't be read.
+// Shows how an update changes a role's actions. An old wallet's update is just a list of actions. An error says why the
+// update can't be read.
 std::expected<void, std::string> append_update(Rows& rows, base::ByteView update, bool is_legacy);
 
 } // namespace quorvant_solana::presets::swig

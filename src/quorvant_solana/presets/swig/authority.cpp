@@ -84,8 +84,8 @@ std::string text_of(base::ByteView bytes, Form form)
 constexpr std::size_t signature_start = 12;
 constexpr std::size_t signature_size = 65;
 
-// A Secp256k1 key's signature stands in the payload itself. For a Secp256r1 key it stands in another instruction, and
-// here four bytes that are kept free and a passkey's data may follow.
+// A Secp256k1 key's signature stands in the payload itself. A Secp256r1 key's stands in another instruction. Then the
+// payload holds an account's index, which four reserved bytes and a passkey's data may follow.
 bool holds_signature(base::ByteView payload)
 {
     constexpr std::uint8_t passkey[] = {0, 0, 0, 0, 1, 0};

@@ -16,7 +16,7 @@ using namespace quorvant::field_builders;
 template<class T>
 using Result = std::expected<T, std::string>;
 
-constexpr std::size_t node_size = 3; // whether it has children, and then their places, or else its byte
+constexpr std::size_t node_size = 3; // 0 and the character of a leaf, or 1 and the places of two children
 
 // A text in which frequent bytes are short. Its tree comes with it, the root last.
 Result<std::string> decode_huffman(base::ByteView tree, base::ByteView encoded, std::size_t length)
