@@ -195,7 +195,7 @@ TEST(NativeHost, EndsAtOnceWhateverRuns)
     EXPECT_EQ(flood.host().finish().out, "");
 }
 
-// Nobody reads what the companion writes to a terminal.
+// When a browser starts the host, nobody reads what the companion writes to the error output.
 TEST(NativeHost, SaysWhyThePhoneIsOutOfReach)
 {
     test::Desk desk;
