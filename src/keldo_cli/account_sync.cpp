@@ -23,8 +23,8 @@ constexpr std::size_t max_accounts = 4096;
 constexpr std::size_t max_export_hex = 64 << 10;
 constexpr std::size_t max_page = 512 << 10;
 
-// Another process may hold the catalog for a moment. What the phone's owner has approved waits much longer for it than
-// what nobody was asked for yet.
+// Another process may hold the catalog for a moment. Accounts that the phone's owner has already approved wait much
+// longer for it than the check that comes before anybody is asked.
 constexpr std::chrono::seconds check_patience{5};
 constexpr std::chrono::seconds merge_patience{90};
 
@@ -109,7 +109,7 @@ std::string id_of(const AccountExport& account)
     return base::hex(account.address_id());
 }
 
-// The first version's keys mean nothing.
+// In the first version of the file, the accounts' keys mean nothing, so the accounts get new ones.
 Outcome<void> migrate(Catalog& catalog)
 {
     std::map<std::string, StoredAccount> accounts;

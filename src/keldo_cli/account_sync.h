@@ -70,13 +70,13 @@ struct MergeReceipt {
     static const base::json::Record record;
 };
 
-// The text by which an account receives, from its key.
+// The address at which an account receives, worked out from its public key; for NEAR the key itself.
 Outcome<std::string> receiving_address(const AccountExport& account);
 
 // Whether the address that an account names is the one that its key yields.
 Outcome<void> verify_receiving(const AccountExport& account);
 
-// What an account is to the browser, whichever road it came by. Its label can be shown.
+// An account as the browser gets it, from the catalog or directly from a phone. Its label can be shown.
 base::json::Value describe(std::string_view id, const AccountExport& account);
 
 class AccountStore
@@ -94,7 +94,7 @@ public:
     using BrowserForm = std::function<base::json::Value(const AccountExport& account)>;
     Outcome<base::json::Value> list(std::size_t offset, std::size_t limit, const BrowserForm& browser_form) const;
 
-    // Without a name, the account has the phone's again.
+    // Without a name, the account is shown under the phone's name for it again.
     Outcome<void> set_display_name(std::string_view id, std::optional<std::string_view> name) const;
 
     Outcome<AccountExport> public_export(std::string_view id) const;

@@ -11,7 +11,7 @@ namespace keldo_cli
 // command, jobs run to their end.
 inline std::atomic<bool> cancelled = false;
 
-// Lets some time pass before the next attempt at something. False when there is no need for one any more.
+// Waits before the next attempt at something. False when the job was cancelled, so that no attempt is needed.
 inline bool pause(std::chrono::milliseconds time)
 {
     std::this_thread::sleep_for(time);

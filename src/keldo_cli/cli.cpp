@@ -22,7 +22,7 @@ namespace keldo_cli
 namespace
 {
 
-// What turns an argument's text into a value: the value, or what is wrong with the text.
+// An argument's value, or what is wrong with its text.
 template<class T>
 using Read = std::expected<T, std::string>;
 
@@ -33,7 +33,7 @@ Read<std::string> read_text(std::string_view text)
     return std::string(text);
 }
 
-// A shell variable that isn't set must not choose a phone.
+// An empty name, as from a shell variable that isn't set, must not choose a phone.
 Read<std::string> read_phone(std::string_view text)
 {
     if (text.empty())
@@ -330,7 +330,7 @@ std::string usage(const CLI::App& app)
     return text + (app.get_require_subcommand_min() > 0 ? " SUBCOMMAND\n" : "\n");
 }
 
-// What can be typed, and what it does: below it where it is too long.
+// An entry of the help: what can be typed, then what it does, which begins a new line where the first part is long.
 std::string entry(const std::string& name, const std::string& about)
 {
     const bool fits = about.empty() || name.size() < 28;
@@ -470,7 +470,8 @@ public:
     }
 
 private:
-    // Last word first, as the parser wants them. It knows an empty value only as a word of its own.
+    // The arguments in reverse order, as the parser wants them. It takes an empty value only as a word of its own, so
+    // "--name=" becomes two words.
     std::vector<std::string> words() const
     {
         std::vector<std::string> words;
@@ -538,7 +539,7 @@ private:
     void command(CLI::App& parent, const std::string& name, const std::string& about)
     {
         auto* const app = parent.add_subcommand(name, about);
-        // To declare the options of all commands would take longer than many a command.
+        // Declaring the options of every command would take longer than many commands run.
         if (std::ranges::find(arguments_, name) == arguments_.end())
             return;
         const auto record = std::make_shared<Command>();
@@ -596,7 +597,7 @@ std::expected<double, std::string> parse_fps(std::string_view text)
     const bool doubly_signed = text.starts_with("+-");
     if (error == std::errc::invalid_argument || end != number.data() + number.size() || doubly_signed)
         return std::unexpected("invalid float literal");
-    // Written so that a number that is none is refused too.
+    // Written so that NaN is refused too.
     if (error != std::errc() || !(rate >= 0.2 && rate <= 30))
         return std::unexpected(fmt::format("{} is not a frame rate from 0.2 to 30", text));
     return rate;

@@ -42,7 +42,7 @@ struct Show {
     std::optional<Path> png_dir;
 };
 
-// Where accounts and addresses come from: exactly one of the first three, and a peer with Bluetooth alone.
+// Where accounts and addresses come from: exactly one of the first three. Only Bluetooth needs, and allows, a peer.
 struct ReceiveSource {
     bool ble = false;
     bool qr = false;
@@ -141,7 +141,7 @@ struct QrCmd {
     struct Send {
         ReqArgs request;
         Show show;
-        std::optional<std::size_t> fragment_len; // without it 200, or as many as the message needs
+        std::optional<std::size_t> fragment_len; // bytes; without it 200, or more for a long message
         double fps = 4;
         std::optional<std::size_t> cycles;
     };

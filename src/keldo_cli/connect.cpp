@@ -22,7 +22,7 @@ Outcome<void> check_link(const Link& link)
 Outcome<std::unique_ptr<transport::Transport>> connect(const Link& link)
 {
     TRY(check_link(link));
-    // A limit beyond thirty years is none, and the clock has no room for much more.
+    // A limit of more than thirty years is as good as none, and a much longer one would overflow the clock.
     const std::chrono::seconds limit(std::clamp<std::uint64_t>(link.timeout, 1, 1'000'000'000));
     if (link.ble)
         return TRY(transport::BleCentral::connect(link.device, limit));

@@ -16,7 +16,8 @@ namespace
 
 constexpr std::size_t max_line = 4096;
 
-// After a failed call. A program that shares the stream may have made it one that doesn't wait, so this waits.
+// Whether a call that failed is worth another try. Another program that shares the stream may have made it
+// non-blocking; then this waits until the stream is ready.
 bool may_try_again(int stream, short event)
 {
     if (errno != EAGAIN)

@@ -19,10 +19,10 @@ Outcome<void> print(std::string_view text);
 // A text for people, whose lines break between words where a terminal is narrower.
 Outcome<void> print_prose(std::string_view text);
 
-// Nobody to read a notice is no reason to stop.
+// A notice that can't be written is no reason to stop.
 void notice(std::string_view text);
 
-// The next line with its end, or nothing at the end of the input. Takes no byte beyond the line.
+// The next line with its line break, or nothing at the end of the input. Takes no byte beyond the line.
 std::expected<std::optional<std::string>, error::Io> read_line();
 
 // Some of the bytes that follow in the input, or none at its end.

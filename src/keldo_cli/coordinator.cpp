@@ -117,7 +117,7 @@ Result<Pinned> pair(const StaticKey& key, PairingInvite& invite, Transport& link
     if (!told)
         return finish_with(link, told.error());
 
-    // Whether this arrives shows in the phone's close.
+    // Sending isn't checked here: if this doesn't arrive, the phone doesn't close the session, which is checked next.
     const auto confirmation = TRY(confirmed->session.seal(base::bytes_of(pair_confirmed)));
     (void)link.send(confirmation);
     TRY(require_peer_close(confirmed->session, link));

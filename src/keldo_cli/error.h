@@ -84,7 +84,7 @@ using error::Error;
 template<class T>
 using Result = std::expected<T, Error>;
 
-// Of what can fail in no other way than by the operating system.
+// The result of something that fails only when the operating system refuses it.
 template<class T>
 using IoResult = std::expected<T, error::Io>;
 

@@ -85,7 +85,7 @@ Path temporary_for(const Path& path)
     return path.parent_path() / fmt::format(".{}.{}.{}.tmp", name, ::getpid(), next_temporary++);
 }
 
-// Writes under a name that nothing else uses: a file that a crashed process left behind may have the first ones.
+// Writes under a name that nothing else uses. The first names may be taken by files that a crashed process left behind.
 Result<Path> write_temporary(const Path& path, base::ByteView bytes, unsigned mode)
 {
     for (;;) {
@@ -100,8 +100,8 @@ Result<Path> write_temporary(const Path& path, base::ByteView bytes, unsigned mo
     }
 }
 
-// For systems and network drives that can't refuse to replace. Folders have no links, but one that has something in it
-// is never replaced.
+// For systems and network drives on which renaming can't refuse to replace a file. Folders can't have hard links, but
+// renaming never replaces a folder that has something in it.
 Result<void> move_by_link(const Path& from, const Path& to)
 {
     struct stat status = {};
@@ -186,7 +186,7 @@ Result<base::Descriptor> open_directory(const Path& path)
 Result<void> sync_directory(const Path& path)
 {
     const auto synced = [&]() -> Result<void> { return flush(TRY(open(path, O_RDONLY | O_DIRECTORY))); }();
-    // Who may write to a folder may lack the right to read it, and some network drives can't do this.
+    // A user who may write to a folder may lack the right to read it, and some network drives can't sync folders.
     if (!synced && (synced.error().io.number == EACCES || synced.error().io.number == EINVAL))
         return {};
     return synced;
@@ -260,7 +260,7 @@ Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode)
 Result<void> move(const Path& from, const Path& to)
 {
 #ifdef RENAME_NOREPLACE
-    // Memory sticks have no links, and some network drives not this call.
+    // Both ways are needed: memory sticks don't support hard links, and some network drives don't support this call.
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return {};
     if (errno != EINVAL)

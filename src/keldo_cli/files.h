@@ -42,7 +42,7 @@ struct Problem {
 template<class T>
 using Result = std::expected<T, Problem>;
 
-// Where the last name of a path stands.
+// The folder that holds what a path names.
 Path folder_of(const Path& path);
 
 // Checks a directory itself, not what a link names. `denied` are the permission bits that it must not have.
@@ -80,7 +80,7 @@ Result<std::size_t> read_into(const base::Descriptor& file, std::span<std::uint8
 
 Result<void> write_all(const base::Descriptor& file, base::ByteView bytes);
 
-// What a file that the user asks for is created with: the process's own mask decides who may read it.
+// Permissions for new files. Those of a file that the user asks for are limited by the process's umask.
 inline constexpr unsigned ordinary = 0666;
 inline constexpr unsigned owner_alone = 0600;
 
@@ -88,7 +88,8 @@ inline constexpr unsigned owner_alone = 0600;
 // behind.
 Result<void> write_new(const Path& path, base::ByteView bytes, unsigned mode = owner_alone);
 
-// Gives a file or folder another name, at once; what has that name already is never replaced but a failure with EEXIST.
+// Gives a file or folder another name in one step. Whatever has that name already isn't replaced: the failure is
+// EEXIST.
 Result<void> move(const Path& from, const Path& to);
 
 // Removes a file for good. One that isn't there is no failure.
@@ -103,7 +104,7 @@ Result<void> write(const Path& path, base::ByteView bytes, Existing existing, un
 // Takes the exclusive lock of a file, which lasts until the descriptor is closed. `Busy` when another process holds it.
 Result<void> lock(const base::Descriptor& file);
 
-// The same, but together with others who share it. Waits for who holds it alone.
+// Takes the lock together with others who share it. Waits while a process holds it exclusively.
 Result<void> share(const base::Descriptor& file);
 
 // Opens a private lock file, which is created when it is missing and never removed.

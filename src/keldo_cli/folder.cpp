@@ -13,7 +13,8 @@ namespace
 
 constexpr std::string_view new_folder = ".new-";
 
-// Without words of the store's own, the system's are taken, which alone don't tell what to mend.
+// Where the store has no words of its own for a problem, the system's are used. The path is added, because the system's
+// words alone don't tell what to mend.
 std::unexpected<Failure> refuse_in(std::string_view words, const files::Problem& problem, const files::Path& path,
                                    std::size_t limit = 0)
 {
@@ -22,7 +23,7 @@ std::unexpected<Failure> refuse_in(std::string_view words, const files::Problem&
             Failure(error::Io{problem.io.number, fmt::format("I/O: {} ({})", problem.io.text, path.string())}));
     auto text = fmt::format(fmt::runtime(words), fmt::arg("path", path.string()), fmt::arg("mode", problem.mode),
                             fmt::arg("limit", limit));
-    // Nothing is wrong with the content behind the wrong permissions, no more than if the system had refused it.
+    // Wrong permissions don't mean that the content is damaged, so callers see them as a refusal by the system.
     return std::unexpected(Failure(error::Io{problem.fault == files::Fault::Mode ? EACCES : 0, std::move(text)}));
 }
 

@@ -20,7 +20,7 @@ inline constexpr unsigned writable_by_others = 022;
 // What a store demands of its folders, and the words in which it refuses. Any of them may hold {path}, {mode} and
 // {limit}.
 struct FolderRules {
-    unsigned denied = 077; // permission bits that a folder must not have; a file has none of 077
+    unsigned denied = 077; // permission bits that a folder must not have; a file must have none of 077
     std::string_view link; // in place of a folder
     std::string_view no_directory;
     std::string_view directory_mode;
@@ -76,12 +76,12 @@ public:
     Outcome<base::Descriptor> make_lock(std::string_view name, std::string_view busy,
                                         std::chrono::milliseconds patience = {}) const;
 
-    // For writers that add to a folder side by side, until they close the descriptor. The first one removes what killed
-    // writers left behind.
+    // Lets several writers add to a folder at the same time, until they close the descriptor. A writer that is alone
+    // first removes what killed writers left behind.
     Outcome<base::Descriptor> enter() const;
 
-    // Removes what killed writers left behind, of this name or of any. Only for who holds the lock under which all of
-    // it is written.
+    // Removes what killed writers left behind under this name, or under any name. The caller has to hold the lock that
+    // all writers of these files take.
     void sweep(std::string_view name = {}) const;
 
 private:

@@ -75,7 +75,7 @@ HelperStream::HelperStream(process::Piped program, Clock::time_point deadline)
 {
 }
 
-// After a failed call: waits until it may succeed, if its failure was no more than that.
+// After a failed call, waits until another try may succeed. Returns the error if waiting doesn't help.
 IoResult<void> HelperStream::retry(const base::Descriptor& pipe, short event) const
 {
     if (errno != EINTR && errno != EAGAIN)
@@ -86,7 +86,7 @@ IoResult<void> HelperStream::retry(const base::Descriptor& pipe, short event) co
     return fail(ETIMEDOUT, "native helper overall timeout: open and unlock Keldo, keep it near, and try again");
 }
 
-// A companion that fails before it has anything to tell never reached the phone.
+// A companion that fails before it has sent anything never reached the phone.
 IoResult<void> HelperStream::check_end()
 {
     if (heard_ || !program_.input)
@@ -97,7 +97,7 @@ IoResult<void> HelperStream::check_end()
     return {};
 }
 
-// The last that the companion said, or where to read it.
+// The companion's last message, or where to read it.
 std::string HelperStream::reason() const
 {
     if (!program_.errors)

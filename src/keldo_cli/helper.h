@@ -23,8 +23,8 @@ using Seconds = std::chrono::duration<double>;
 // Where the companion is: named by KELDO_MAC_HELPER, else beside this program.
 IoResult<std::filesystem::path> path();
 
-// The arguments that start a mode with a time limit. The companion takes whole seconds from 1 to 3600, so a longer
-// limit is the caller's alone to keep.
+// The arguments that start a mode with a time limit. The companion takes whole seconds from 1 to 3600, so the caller
+// has to enforce a longer limit itself.
 std::vector<std::string> arguments(std::string_view mode, Seconds limit);
 
 // What becomes of the companion's messages. In the browser's host nobody sees them, so it keeps them for its answers.

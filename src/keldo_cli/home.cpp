@@ -19,7 +19,7 @@ namespace
 constexpr std::size_t max_peer_book = 16 << 20;
 constexpr std::uint32_t peer_book_version = 1;
 
-// A phone that finished pairing waits so long for another process to leave the peer book.
+// How long to wait for another process that holds the peer book, once a phone has finished pairing.
 constexpr std::chrono::seconds pairing_patience{5};
 
 std::unexpected<Error> refuse(std::string text)

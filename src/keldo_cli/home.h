@@ -75,8 +75,8 @@ public:
     const Path& directory() const { return folder_.path(); }
     Path identity_path() const { return directory() / "identity.key"; }
 
-    // Whether others can't change what is in the directory. Every store in it leaves that question to these; the second
-    // one creates the directory when it is missing.
+    // These make sure that others can't change what is in the directory. The stores in its subfolders call them,
+    // because they check only their own folders. The second one creates the directory when it is missing.
     Outcome<void> check_dir() const { return folder_.check(); }
     Outcome<void> ensure_dir() const { return folder_.create(); }
 
@@ -88,7 +88,7 @@ public:
     Outcome<Pairing> load_pairing(std::string_view phone) const;
 
     Outcome<PeerBook> load_peers() const;
-    // With the key that the phone was paired with, refuses if this desktop has become another one meanwhile.
+    // Given the key that the phone was paired with, refuses if this desktop has got a new identity since.
     Outcome<void> pin_peer(Peer peer, const StaticKey* paired_with = nullptr) const;
     Outcome<Peer> forget_peer(std::string_view query) const;
 

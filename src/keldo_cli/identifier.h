@@ -9,13 +9,13 @@
 namespace keldo_cli::identifier
 {
 
-// What the stores keep is named by 128 random bits.
+// A new identifier or token: 128 random bits in hex.
 Outcome<std::string> random_id();
 
 bool is_id(std::string_view text);
 Outcome<void> validate_id(std::string_view text);
 
-// A phone within reach is named by a UUID, if at all.
+// Refuses a Bluetooth device whose name isn't a UUID. Naming none is fine.
 Outcome<void> validate_device(const std::optional<std::string>& device);
 
 } // namespace keldo_cli::identifier

@@ -21,7 +21,8 @@ public:
 
     Lines(Source source, std::size_t longest) : source_(std::move(source)), longest_(longest) {}
 
-    // The next line with its end, or nothing behind the last one. Of a line that is too long, one byte too many.
+    // The next line with its line break, or an empty text after the last one. Of a line that is longer than `longest`,
+    // one byte more than that.
     IoResult<std::string> next();
 
 private:

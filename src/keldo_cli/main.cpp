@@ -64,7 +64,7 @@ int main(int count, char** arguments)
     // Writing to a phone, a helper or a reader that has gone, or more than a file may hold, is an error like any other.
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
-    // What the visualisers passed over, for whoever looks into their work; everybody else sees the command's own words.
+    // The log tells what the visualisers passed over. It is for developers; users see only the command's own words.
     if (std::getenv("KELDO_LOG") != nullptr)
         base::log::set_sink(show_event);
     try {

@@ -24,7 +24,8 @@ std::string present_name(const Home& home, const home::Peer& peer)
     return known == book.peers().end() ? label_of(peer, 8) : known->name;
 }
 
-// Under the name that a phone has, or else under one that nobody can have given to another.
+// Pins a phone under its old name or the beginning of its fingerprint, or else under the whole fingerprint, which no
+// other phone will have for a name.
 Outcome<void> pin_without_choice(const Home& home, const home::StaticKey& key, home::Peer& peer)
 {
     Outcome<void> pinned;

@@ -18,8 +18,8 @@ struct PinnedPhone {
     Outcome<void> named; // whether it got the name that was meant for it, or why not
 };
 
-// The key is the one that the phone was paired with. A phone whose name is another one's already is called by its
-// fingerprint, and one that is paired again without a name keeps the one that it has.
+// The key is the one that the phone was paired with. Without a name, or if another phone has that name, a known phone
+// keeps its old name, and a new one is called by its fingerprint.
 Outcome<PinnedPhone> pin(const Home& home, const home::StaticKey& key, const keldo_wire::handshake::Pinned& phone,
                          const std::optional<std::string>& name);
 

@@ -22,8 +22,8 @@ namespace keldo_cli
 namespace
 {
 
-// Puts off what would end or stop the process, so that a terminal is never left in the middle of a coloured line. A
-// pipe whose reader is stuck must not keep the process alive, so signals reach it there.
+// Holds back signals that would end or stop the process, so that a terminal is never left in the middle of a coloured
+// line. On a pipe they get through, because a reader that is stuck would keep the process alive.
 class WholeFrame
 {
 public:
@@ -92,8 +92,8 @@ bool is_own_picture(const Path& file)
     return opened && files::read_into(*opened, head) && render::is_own_png(head);
 }
 
-// Makes room for the pictures of a code. Those of an earlier one would be taken for parts of it, but somebody's own
-// picture of such a name stays.
+// Creates the folder, and removes the pictures of an earlier code, which would be taken for parts of the new one. A
+// picture with such a name that this program didn't make is never removed.
 Outcome<void> prepare_folder(const Path& folder)
 {
     std::error_code error;
@@ -123,7 +123,7 @@ Outcome<void> save_frame(const Path& folder, std::uint64_t number, std::string_v
     return {};
 }
 
-// The text of a frame, with what is needed to draw it over one of so many lines.
+// The text that draws a frame in the place of the one before, which had `lines_before` lines.
 std::string drawing(const std::vector<std::string>& lines, std::string_view status, std::size_t lines_before)
 {
     std::string out;
@@ -142,11 +142,11 @@ std::string status_of(const qrcode::QrCode& code, std::string_view part)
     return fmt::format("QR version {}  part {}", code.version, sequence);
 }
 
-// What stands below a code in a terminal, where it can't scroll away. A code that is cut off can't be scanned, and
-// nobody sees that its top is missing.
+// The advice below a code in a terminal, where it can't scroll away. It warns if the window is too small, because
+// nobody notices that the top of a code is missing, and then it can't be scanned.
 std::string advice_below(std::size_t columns, std::size_t lines, std::string_view advice)
 {
-    constexpr std::size_t lines_below = 4; // what a command says to the code
+    constexpr std::size_t lines_below = 4; // what a command says about the code
     winsize window = {};
     if (::ioctl(STDOUT_FILENO, TIOCGWINSZ, &window) != 0 || window.ws_row == 0)
         return std::string(advice);

@@ -68,7 +68,7 @@ const MaskLines& mask_lines(int mask)
     return all[mask];
 }
 
-// The data with the remainder of its division behind it, which has so many bits.
+// The data, followed by the remainder of its division, which has `bits` bits.
 constexpr unsigned with_remainder(unsigned data, int bits, unsigned divisor)
 {
     unsigned remainder = data;
@@ -127,7 +127,7 @@ private:
 
     int size_;
     std::array<Line, max_size> rows_, columns_;
-    std::array<Line, max_size> function_; // which modules masks leave alone; the same by rows and by columns
+    std::array<Line, max_size> function_; // the modules that masks leave alone: the same ones in rows and columns
 };
 
 void Builder::draw_function_patterns(int version)
@@ -139,7 +139,7 @@ void Builder::draw_function_patterns(int version)
     for (const auto& [row, column] : {std::pair{3, 3}, {3, size_ - 4}, {size_ - 4, 3}})
         draw_rings(row, column, {true, true, false, true, false});
     draw_alignment_patterns(version);
-    draw_format(ErrorCorrection::L, 0); // takes its place; the true one follows with the mask
+    draw_format(ErrorCorrection::L, 0); // reserves its modules; the final bits are drawn with the mask
     if (version >= 7)
         draw_version(version);
 }

@@ -40,7 +40,7 @@ struct Receipt {
     Receipt() = default;
     Receipt(const keldo_wire::account_export::AccountExport& account, std::string_view from);
 
-    // The account that it tells of, as it stands there: nothing has been validated.
+    // The account that the receipt describes. Only the receipt's own form is checked, not the account.
     Outcome<keldo_wire::account_export::AccountExport> account() const;
 
     static const base::json::Record record;

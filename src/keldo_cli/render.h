@@ -15,9 +15,9 @@ namespace keldo_cli::render
 // have the colour of text, which must be darker than the background.
 std::vector<std::string> half_blocks(const qrcode::QrCode& code, bool color);
 
-// A grey PNG image with so many pixels a module. It says in its first bytes that it was made here.
+// A grey PNG image in which each module is `scale` pixels wide. Its first bytes say that this program made it.
 base::Bytes png(const qrcode::QrCode& code, int scale);
-inline constexpr std::size_t png_head = 64; // so many bytes tell
+inline constexpr std::size_t png_head = 64; // how many of the first bytes `is_own_png` needs
 bool is_own_png(base::ByteView head);
 
 // Appends one chunk of a PNG image; the type has four letters.

@@ -29,8 +29,8 @@ private:
     std::size_t left_ = 8192;
 };
 
-// Puts one record of an expected type together. No code can block the way of a later one: what was begun gives way when
-// the codes of another record come, and after a record, good or bad, the slot is as new.
+// Puts one record of an expected type together. No code can block later ones: an unfinished record is dropped when the
+// codes of another one come, and after a complete record, good or bad, the slot begins anew.
 class Slot
 {
 public:
@@ -41,7 +41,8 @@ public:
 
     bool expects(std::string_view part) const;
 
-    // The record's body once it is complete. Look at it before anything is given up for it: it may be a stray one.
+    // The record's body once it is complete. Check it before anything is discarded for it, because it may belong to
+    // another request.
     Outcome<std::optional<base::Bytes>> receive(std::string_view part);
 
 private:

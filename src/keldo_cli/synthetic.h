@@ -40,7 +40,7 @@ Outcome<std::string> write_bundle(const Generated& generated, const files::Path&
 // Puts the request into the inbox.
 Outcome<std::string> create(const Home& home, std::string_view scenario_id, const AccountExport& account);
 
-// Checks what the phone answered to a proposal from here.
+// Checks the phone's answer to a proposal that `create` made.
 Outcome<std::string> verify(const Home& home, std::string_view proposal_id);
 
 } // namespace keldo_cli::synthetic

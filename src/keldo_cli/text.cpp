@@ -36,7 +36,8 @@ std::string replace_controls(std::string_view text, Replace replace)
 }
 
 // Where the last column of a line begins: behind its last run of two spaces and more, or at its first word. A label
-// such as "Error: " stands before the column, so that no part of an error begins a line.
+// such as "Error: " stands before the column, so that the text after a line break is indented, and can't pass for a
+// line of its own.
 std::size_t last_column(std::string_view line)
 {
     const auto gap = line.rfind("  ");

@@ -22,7 +22,7 @@ inline std::string neutralize_message(std::string_view message)
     return base::neutralize(message, 512);
 }
 
-// A text whose line breaks are the program's own, and stay.
+// The same for a text whose line breaks are the program's own: they stay, and its length isn't limited.
 std::string neutralize_lines(std::string_view text);
 
 // Whether a text is one that a person may give something as its name: UTF-8 without control characters.

@@ -80,7 +80,7 @@ public:
     }
 
 private:
-    // After a failed call: waits until it may succeed, if its failure was no more than that.
+    // After a failed call, waits until another try may succeed. Returns the error if waiting doesn't help.
     IoResult<void> retry(short event, Clock::time_point deadline) const
     {
         if (errno == EINTR)

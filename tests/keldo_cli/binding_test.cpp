@@ -143,7 +143,7 @@ TEST(Binding, ThrowsNoSignatureAwayForANameThatIsNoAddress)
     EXPECT_EQ(by_codes(unnamed), "protocol: Sui QR signing requires one original signer address");
 }
 
-// Nobody here knows what a phone makes of a personal message, and typed data tell their chain themselves.
+// It isn't known here how phones hash a personal message, and typed data name their chain themselves.
 TEST(Binding, LeavesToAnEthereumRequestWhatItDoesntSay)
 {
     const auto typed = exchange("Ethereum, typed data");
@@ -160,8 +160,8 @@ TEST(Binding, LeavesToAnEthereumRequestWhatItDoesntSay)
     EXPECT_EQ(by_codes(of_a_chain), "");
 }
 
-// Such keys are public, and nothing here verifies their signatures. So no code may pass for one that another key's
-// signature has the size of.
+// Anybody can know a post-quantum key, and nothing here verifies its signatures. So a signature that has the size of an
+// ordinary one must not pass for such a key's.
 TEST(Binding, TakesNoOrdinarySignatureForAPostQuantumKey)
 {
     const auto cosmos = exchange("Cosmos");
@@ -175,7 +175,8 @@ TEST(Binding, TakesNoOrdinarySignatureForAPostQuantumKey)
     EXPECT_EQ(by_session(request, {UrType::CosmosSignature, forged}), "protocol: invalid signature");
 }
 
-// An answer's key is what an address can be compared with. Codes need it, a session vouches for the phone.
+// The request names an address, which can only be compared with the key in the answer. Codes need that key; in a
+// session, the session vouches for the phone.
 TEST(Binding, TakesASuiSignatureWithoutItsKeyByASessionAlone)
 {
     auto [_, request, answer] = exchange("Sui");
@@ -185,7 +186,7 @@ TEST(Binding, TakesASuiSignatureWithoutItsKeyByASessionAlone)
     EXPECT_EQ(by_codes(request, answer), "protocol: missing Sui public key");
 }
 
-// A message that nobody but its signers' software could tell from a true one.
+// A transaction that does nothing, but has the form of a real one.
 base::Bytes solana_transaction(std::vector<trenvik::Address> signers)
 {
     trenvik::Message transaction;
@@ -215,8 +216,9 @@ TEST(Binding, TakesASignatureOfTheTransactionsOwnSignersWhereTheRequestNamesNobo
     EXPECT_EQ(by_session(unnamed, {UrType::EthSignature, zeros}), "protocol: invalid signature");
 }
 
-// The number that names the chain doesn't fit the signature's last byte any more, so a phone may have cut it, or begun
-// to count elsewhere. On some chains what is left looks like another beginning.
+// On a chain with a high number, the signature's last byte is too small for the number that names the chain. So phones
+// may cut that number, or add the recovery id to 0 or 27 instead. On some chains, the cut number looks like one of
+// these.
 TEST(Binding, TiesALegacyTransactionOfAHighChainToItsSigner)
 {
     const auto path = phone::wallet::path("m/44'/60'/0'/0/0");
@@ -367,7 +369,8 @@ TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
         });
 }
 
-// It is written apart from the coordinator, reads only PSBTs of version 0, and runs only the usual scripts.
+// That check is written separately from the coordinator, reads only PSBTs of version 0, and runs only the usual
+// scripts.
 TEST(Binding, AgreesWithTheCheckThatPeopleCanRunThemselves)
 {
     for (const auto& row : nlohmann::json::parse(test::data("psbt.json"))) {
@@ -382,8 +385,8 @@ TEST(Binding, AgreesWithTheCheckThatPeopleCanRunThemselves)
 
 TEST(Binding, ComparesAReturnedPcztAndVerifiesWhatWasAdded)
 {
-    // Of the second file, the chain's own library (pczt 0.9.3) made requests and answers. Wallets leave out what
-    // signers work out ("compact"), and signers what they are done with ("stripped").
+    // The chain's own library (pczt 0.9.3) made the requests and answers in the second file. In "compact" ones, the
+    // wallet left out what signers can work out; in "stripped" ones, the signer left out what it no longer needed.
     for (const auto* const file : {"pczt.json", "pczt_library.json"})
         expect_judgements(file, [](base::Bytes document) {
             return UrMessage{UrType::ZcashPczt, keldo_wire::urtypes::ZcashPczt{std::move(document)}.to_cbor()};

@@ -15,7 +15,7 @@ using test::Value;
 
 const std::string extension = std::filesystem::canonical(TEST_DATA "extension");
 
-// Chromium names an unpacked extension after its folder.
+// Chromium makes the ID of an unpacked extension from the path of its folder.
 std::string extension_id()
 {
     auto id = base::hex(base::sha256(base::bytes_of(extension))).substr(0, 32);

@@ -10,7 +10,7 @@
 
 using namespace keldo_cli;
 
-// As when another program made the shared stream one that doesn't wait.
+// The stream is non-blocking here, because another program that shares it may have made it so.
 TEST(Console, WaitsForASlowReader)
 {
     constexpr std::size_t length = 1 << 20; // more than a pipe holds

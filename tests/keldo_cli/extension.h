@@ -42,13 +42,14 @@ private:
     int sent_ = 0;
 };
 
-// Holds the conversation that stands in a page of docs/. "…" is any value, and as a name all members that aren't shown.
-// In a question it is the last value that came under the same name, or the text of a block that begins "```json NAME".
+// Holds the conversation that a page of docs/ shows, and compares the answers. In an answer, "…" stands for any value,
+// and as a name for all members that aren't shown. In a question, it stands for the last value that came under the same
+// name, or for the text of a block that begins "```json NAME".
 void converse(std::string_view page, const std::function<Value(const Value&)>& ask);
 
 std::string framed(std::string_view text);
 
-// One without a browser: the host is started as browsers do it.
+// An extension without a browser: the host is started as browsers do it.
 class Direct final : public Extension
 {
 public:

@@ -86,7 +86,7 @@ TEST_F(Inbox, GivesUpAProposalOnlyToAPhoneThatIsThere)
     EXPECT_THAT(sign(proposal, desk.link).err, AllOf(HasSubstr(uncertain), HasSubstr("is no longer pending")));
 }
 
-// Who took it for lost would propose it again, and pay twice.
+// People who read that a payment was lost would propose it again, and pay twice.
 TEST_F(Inbox, CallsNothingLostWhileThePhoneAsks)
 {
     const auto proposal = propose();
@@ -105,7 +105,7 @@ TEST_F(Inbox, TakesNoRequestThatNobodyCouldSign)
     EXPECT_EQ(run({"list"}).out, "[]\n");
 }
 
-// An agent that hears of a failure alone would propose it again.
+// An agent that reads only of a failure would propose the payment again.
 TEST_F(Inbox, TellsWhatWasProposedWhenItsOutputGoesNowhere)
 {
     const auto proposed =

@@ -195,7 +195,7 @@ TEST(NativeHost, EndsAtOnceWhateverRuns)
     EXPECT_EQ(flood.host().finish().out, "");
 }
 
-// Nobody reads what the companion writes to a terminal.
+// When a browser starts the host, nobody reads what the companion writes to the error output.
 TEST(NativeHost, SaysWhyThePhoneIsOutOfReach)
 {
     test::Desk desk;
@@ -319,7 +319,7 @@ TEST(NativeHost, HasProposalsAndFilesSignedByCodes)
     EXPECT_EQ(answered["proposal"]["result"]["raw_hex"], file["rawHex"]);
     EXPECT_EQ(Value::parse(desk.run({"proposals", "show", proposed["id"]}).out), answered["proposal"]);
 
-    // Nobody signs twice because a disk was full.
+    // An answer that can't be stored is returned all the same, so that nobody has to sign twice.
     const auto other = propose();
     const auto other_offer = prepare(other);
     test::fill(desk.home() + "/proposals/" + other["id"].get<std::string>() + "/terminal", "in the way");
@@ -350,7 +350,7 @@ Asked on_p256(Asked asked)
     return asked;
 }
 
-// The same signature with the other number that fits its key and text as well.
+// The same signature with the other value of s that is valid for its key and message.
 std::string other_s(std::string_view scheme, const std::string& signature_hex)
 {
     struct Curve {
@@ -389,7 +389,7 @@ keldo_wire::qr::UrMessage answer_of(const Prepared& prepared)
     return phone::answer(type, body)->message;
 }
 
-// The browser gets no signature but the account's own over what the review showed, and only the one form of it.
+// The browser only gets a signature by the account itself, over what the review showed, and in its one canonical form.
 TEST(NativeHost, ChecksEachKindOfSignature)
 {
     struct Spoil {
@@ -441,7 +441,7 @@ TEST(NativeHost, ChecksEachKindOfSignature)
     }
 }
 
-// What extensions show their users, and may compare.
+// Extensions show these messages to their users, and may compare them.
 TEST(NativeHost, SaysInItsOwnWordsWhatIsWrongWithASignature)
 {
     const auto prepared = [](std::string_view name) {

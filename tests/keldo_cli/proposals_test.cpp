@@ -179,7 +179,7 @@ TEST_F(ProposalsTest, SignExactlyWhatWasApprovedAndOnce)
     EXPECT_EQ(answered.proposal, store.show(id).value());
     EXPECT_EQ(answered.proposal.status, Status::Signed);
     EXPECT_EQ(answered.proposal.result->body_hex, base::hex(solana.response.body));
-    edit(path(id, "terminal/result.json"), "signature[0]: ", "signature[0]: 00"); // people copy what they are shown
+    edit(path(id, "terminal/result.json"), "signature[0]: ", "signature[0]: 00"); // must not be shown: people copy it
     EXPECT_EQ(answered.proposal, store.show(id).value());
     const auto exchange = store.signed_exchange(id).value();
     EXPECT_EQ(exchange.request.message().body, solana.request.message().body);
@@ -187,7 +187,7 @@ TEST_F(ProposalsTest, SignExactlyWhatWasApprovedAndOnce)
     for (const auto& refused : {refusal(store.sign_with(id, approved(), road())), refusal(store.reject(id))})
         EXPECT_EQ(refused, "proposal is no longer pending");
 
-    // Another wallet's answer is none, but the request was sent.
+    // The answer to another request is refused, but the request was sent.
     const auto other = propose();
     auto wrong = road();
     wrong.send = [](const Request&) { return recorded("Ethereum, EIP-1559").response; };
@@ -324,7 +324,8 @@ TEST_F(ProposalsTest, MoveAsideWhatIsFinishedOrBroken)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path(".archive")), {}), 5);
 }
 
-// Whatever is killed when: everything loads, nothing is left over, and what was sent is never pending again.
+// Wherever an operation is killed, everything still loads, nothing is left over, and what was sent is never pending
+// again.
 TEST_F(ProposalsTest, SurviveADeathAtAnyPoint)
 {
     const auto count = [&] { return store.list_report().value().proposals.size(); };

@@ -86,7 +86,7 @@ TEST_F(Signing, BringsBackAHyperCoreSignature)
     EXPECT_EQ(test::content(out) + "\n", answered.out);
 }
 
-// A transaction for the phone, and what it makes of it.
+// A transaction for the phone, and the answer that it gives.
 std::pair<std::string, std::string> zcash_transaction()
 {
     const auto rows = nlohmann::json::parse(test::data("pczt.json"));

@@ -84,7 +84,8 @@ TEST_F(Synthetic, GoesFromAScenarioToAVerifiedSignature)
     }
 }
 
-// What is signed, by its hash. `show-review` puts it into words, and these are what the catalogue promises.
+// The hash of what each request has signed. `show-review` puts these requests into words, which say what the catalogue
+// promises.
 TEST(SyntheticRequests, StayAsTheyWereReviewed)
 {
     constexpr std::pair<std::string_view, std::string_view> reviewed[] = {
@@ -156,7 +157,7 @@ TEST_F(Synthetic, SaysWhichAccountFits)
     EXPECT_EQ(json(ingest)["sha256"], Value::parse(bundle.out)["requestSha256"]);
 }
 
-// The other side of the comparison is not this system's work.
+// The transactions that these are compared with weren't made by this program.
 TEST(SyntheticRequests, SpendAZcashOutputThatIsNone)
 {
     AccountExport account;

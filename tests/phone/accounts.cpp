@@ -44,7 +44,7 @@ std::string with_checksum(std::initializer_list<std::uint8_t> version, base::Byt
     return base::base58check(payload);
 }
 
-// Where an account stands, and how its key is shown.
+// The path of an account, and how its key is shown as an address.
 struct Row {
     std::string_view chain;
     std::uint32_t coin;
@@ -102,7 +102,7 @@ cbor::Value hd_key(const Row& row, wallet::KeyPath path)
         .value();
 }
 
-// Its transparent key is this phone's; there is nothing here that could make the shielded ones, which aren't.
+// The transparent key in it is this phone's. The shielded keys aren't, because nothing here can make them.
 constexpr std::string_view zcash_viewing_key =
     "uview1p0kh3090sxa6tsye4hwkpwcp64l3m97hjh2j7aq0pg8p2gje5u7z956gt9yx0yklhct6dlkg5vuf9cjmn72t8z72zr60p6"
     "e4yhatxzx9eg070m6dad8mqhqhdqs7la3ge7qzmp3mhhp7qznj2mmxyegay8lwdqvdwv0a55k0lwqkxt30c3xvp49cheaanzlqkq"

@@ -73,7 +73,7 @@ public:
     {
         if (path_.empty())
             return;
-        // Whoever ends the phone meanwhile leaves the old file as it is.
+        // Written beside the old file, which thus stays whole if the phone is ended meanwhile.
         const auto beside = path_ + ".new";
         std::ofstream file(beside);
         file << "identity " << base::hex(*seed_) << '\n';
@@ -150,7 +150,7 @@ void scan_lines(phone::Phone& phone)
     } while (std::cin.rdbuf()->in_avail() > 0);
 }
 
-// A program in the background that reads from its terminal is stopped.
+// Whether the phone can read its input. The system would stop a background program that reads from its terminal.
 bool may_read_input()
 {
     return std::cin.good() && (isatty(STDIN_FILENO) == 0 || tcgetpgrp(STDIN_FILENO) == getpgrp());

@@ -38,7 +38,7 @@ constexpr auto invalid = "a signature isn't valid for this transaction";
 constexpr auto partial = "a signature doesn't cover the whole transaction";
 constexpr auto unknown_script = "an input isn't spent as its script asks, or in a way that can't be checked here";
 
-// What can't be done with a PSBT, in words for who handed it over.
+// Says what is wrong with a PSBT, in words for the person who handed it over.
 [[noreturn]] void refuse(const char* why)
 {
     throw std::runtime_error(why);
@@ -284,7 +284,7 @@ struct Lock {
     std::uint64_t amount = 0;
 };
 
-// The scripts given are those whose hashes the output may hold.
+// Where the output holds a script's hash, the script given has to be that one.
 Lock lock_of(const Output& spent, ByteView redeem, ByteView witness)
 {
     constexpr auto another = "an input has another script than the output that it spends";
@@ -464,8 +464,8 @@ private:
             refuse(invalid);
     }
 
-    // Does what a node does with an input that a wallet has completed, for the scripts that ask for a key's signature
-    // or for several of some keys.
+    // Checks an input that a wallet has completed, as a node does. Knows only scripts that ask for the signature of one
+    // key, or of some of several keys.
     std::size_t check_final(std::size_t i, const Bytes& script, const std::vector<Bytes>& witness) const
     {
         const auto& spent = spent_[i];
@@ -489,7 +489,7 @@ private:
                 refuse(invalid);
             return 1;
         }
-        // Before the signatures stands an item that nobody reads. They come in the order of their keys.
+        // An item that nobody reads stands before the signatures, which come in the order of their keys.
         const auto keys = pushes(lock.script);
         if (stack.size() < 2 || !stack[0].empty() || lock.script != script_for(stack.size() - 1, keys))
             refuse(unknown_script);

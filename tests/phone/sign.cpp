@@ -208,7 +208,7 @@ Outcome<Answer> bitcoin(base::ByteView body)
     return Answer{{type, urtypes::psbt_to_cbor(psbt)}, fmt::format("added {} signature(s)", signatures)};
 }
 
-// Signs the transparent inputs, as all that libraries here have the curves for.
+// Signs only the transparent inputs, because no library here has the curves of the shielded ones.
 Outcome<Answer> zcash(base::ByteView body)
 {
     const auto [pczt, signatures] = TRY(sign_pczt(TRY(urtypes::ZcashPczt::from_cbor(body)).pczt));

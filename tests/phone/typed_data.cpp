@@ -16,7 +16,7 @@ namespace
 
 using Json = base::json::Value;
 
-// Without what makes an array of it.
+// The type of an array's elements; any other type as it is.
 std::string element_type(std::string_view type)
 {
     return std::string(type.substr(0, type.find('[')));

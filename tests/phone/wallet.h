@@ -29,7 +29,7 @@ struct Key {
 // The first four bytes of the master key's hash, by which a path tells whose it is.
 std::uint32_t master_fingerprint();
 
-// The whole of such a hash, as Zcash has it (ZIP 32).
+// What Zcash uses for the same: a hash of the seed itself, in full (ZIP 32).
 base::Digest seed_fingerprint();
 
 // Refused if the path belongs to another seed, or if Ed25519 has no such key.

@@ -31,7 +31,8 @@ Outcome<void> report(const Proposal& proposal)
     return report_done(json_line(proposal.to_json()));
 }
 
-// What others could have changed isn't read, though nothing else may be wrong with it, as after restoring a backup.
+// Entries that other users could have changed aren't read. Often nothing but their permissions is wrong, as after
+// restoring a backup.
 void warn_about_permissions(const proposals::Listing& listing, const Home& home)
 {
     const auto closed = std::ranges::count(listing.skipped, true, &proposals::Skipped::is_closed);
@@ -57,7 +58,8 @@ void warn_about(const proposals::Listing& listing, const Home& home)
                            listing.omitted));
 }
 
-// Nobody can tell from here whether the phone signed. While another process waits for its answer, it may still do so.
+// Nobody can tell from here whether the phone signed. There is no warning while another process holds the lock and
+// waits for the phone's answer, because it may still come.
 void warn_if_uncertain(const Store& store, const std::string& id)
 {
     const auto lock = store.lock(id);
@@ -66,8 +68,8 @@ void warn_if_uncertain(const Store& store, const std::string& id)
                "propose it again.\n");
 }
 
-// The way to a paired phone. The link is there, and the phone has proved who it is, before the proposal is given up to
-// it.
+// Carries a proposal to a paired phone. `prepare` connects and has the phone prove who it is; only then does the
+// proposal count as sent.
 class PhoneRoad
 {
 public:
@@ -105,7 +107,7 @@ Outcome<void> run(const Propose& propose, const Home& home)
     auto content = TRY(
         read_bounded(propose.request.payload, max_proposal, "proposal input must be a regular file of at most 4 MiB"));
     const auto request = TRY(build_request(propose.request, std::move(content)));
-    TRY(payload::check_request(request)); // who proposes it can mend it, who approves it can't
+    TRY(payload::check_request(request)); // checked now, because the proposer can mend it, and the approver can't
     return report(TRY(Store(home).create(request, propose.title, propose.note)));
 }
 

@@ -69,8 +69,8 @@ private:
     bool matched_ = false;
 };
 
-// What to do at both ends when the phone has gone in the middle. A pairing from before is named by the phone that
-// answered, or by the name that was to be given anew.
+// Says what to do on both devices after a pairing that failed. An earlier pairing is found by the identity of the phone
+// that answered, or by the name given on the command line if none did.
 void advise_after(const Error& failure, const StdinPrompt& prompt, const home::PeerBook& book,
                   const std::optional<std::string>& name)
 {
@@ -91,7 +91,7 @@ void advise_after(const Error& failure, const StdinPrompt& prompt, const home::P
                "Keldo scan the new one.\n");
 }
 
-// It may be the same phone that is paired again, which only the person knows before it has answered.
+// The phone with this name may be the one that is being paired again. Until it answers, only the person knows.
 void check_name(const home::PeerBook& book, const std::string& name)
 {
     if (std::ranges::find(book.peers(), name, &home::Peer::name) != book.peers().end())

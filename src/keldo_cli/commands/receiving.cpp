@@ -22,10 +22,10 @@ using keldo_wire::account_sync::SharedAddressSync;
 template<class Record>
 struct Received {
     Record record;
-    std::optional<home::Peer> phone; // nobody knows whose codes were scanned
+    std::optional<home::Peer> phone; // none for codes: nobody knows whose they are
 };
 
-// Gets a record from the phone, which a request asks for unless its owner shows it as codes.
+// Gets a record from the phone, either as codes that its owner shows, or over Bluetooth in answer to a request.
 template<class Record, class Request>
 Outcome<Received<Record>> receive_by(const ReceiveSource& source, std::string_view advice, const Home& home)
 {
@@ -68,7 +68,8 @@ Outcome<void> run(const Receive& command, const Home& home)
         command.source, "Choose an account and approve sharing on the paired Keldo.\n", home));
     TRY(check_address(account));
     const auto json = TRY(receive::json(account, phone ? "bluetooth_paired" : "qr_unauthenticated"));
-    // What the phone's owner approved is shown even if it can't be saved, and if need be where errors are.
+    // What the phone's owner approved is shown even if it can't be saved, on the error output if the standard one
+    // fails.
     const auto saved =
         command.out ? save_out(*command.out, base::bytes_of(json), files::Existing::Keep) : Outcome<void>();
     const auto printed = console::print(json);

@@ -28,8 +28,9 @@ Failure writing(const Path& path, Failure cause)
     return std::move(cause).in(fmt::format("writing {}", path.string()));
 }
 
-// A link stays a link to its file, even if that isn't there yet. Opening it lets the system decide whether to follow
-// it: in a folder for everybody, somebody else's link may lead to a file of this user's.
+// If the path is a link, its target is written and the link stays, even if the target doesn't exist yet. Opening the
+// link lets the system decide whether to follow it: in a folder for everybody, another user's link may lead to a file
+// of this user's.
 Outcome<Path> target_of(const Path& path)
 {
     std::error_code error;

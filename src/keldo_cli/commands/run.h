@@ -53,8 +53,8 @@ Outcome<void> run(const SyntheticCmd::Generate&, const Home&);
 Outcome<void> run(const SyntheticCmd::Create&, const Home&);
 Outcome<void> run(const SyntheticCmd::Verify&, const Home&);
 
-// The file that --out names. Look for what would keep it from being written before anybody is asked to approve what
-// goes into it.
+// The file that --out names. Call `check_out` before anybody is asked to approve what will be saved there: it finds
+// what would keep the file from being written.
 Outcome<void> check_out(const Path& path, files::Existing existing);
 Outcome<void> save_out(const Path& path, base::ByteView content, files::Existing existing);
 
@@ -65,10 +65,10 @@ Outcome<base::Bytes> read_bounded(const Path& path, std::size_t limit, std::stri
 std::string json_line(std::string_view json);
 Outcome<void> print_json(std::string_view json);
 
-// Says what was done, if need be where errors are: it can't be taken back.
+// Reports what was done and can't be undone, on the error output if the standard one fails.
 Outcome<void> report_done(std::string_view text);
 
-// For an answer of the phone that was printed and is stored nowhere.
+// The failure to return when the phone's answer was printed, but couldn't be stored.
 std::unexpected<Failure> unrecorded(Failure reason);
 
 } // namespace keldo_cli::commands

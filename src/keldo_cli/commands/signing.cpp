@@ -116,7 +116,8 @@ Outcome<void> print_response(payload::Answer response, const std::optional<Path>
         notice(fmt::format("wrote {}\n", base::neutralize(out->string())));
         return printed;
     }
-    // The text of every other answer holds it whole.
+    // The text of a PCZT doesn't contain the document, so it is shown in hex. The text of every other answer is
+    // complete.
     const auto hex = type == UrType::ZcashPczt ? fmt::format("hex: {}\n", base::hex(*raw)) : "";
     show(hex);
     if (!printed)

@@ -30,7 +30,8 @@ std::string url(Network network, std::string_view path)
     return fmt::format("{}/{}", base_urls[static_cast<std::size_t>(network)], path);
 }
 
-// The program writes the reply and, on a line of its own, the HTTP status and when the secure connection stood.
+// The program writes the reply and, on a line of its own, the HTTP status and how long the secure connection took,
+// which is 0 if there was none.
 std::vector<std::string> transfer_arguments(std::string url)
 {
     return {
@@ -59,11 +60,11 @@ std::vector<std::string> transfer_arguments(std::string url)
     };
 }
 
-// Everything that the program writes until it ends. Nothing when that is too much, or when the job that it may end with
-// is cancelled.
+// Everything that the program writes until it ends. Nothing when that is too much, or when the job is cancelled and
+// `ends_with_job` is set.
 std::optional<base::Bytes> read_output(const base::Descriptor& pipe, bool ends_with_job)
 {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30); // the program gives up before
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30); // the program gives up earlier
     base::Bytes output(max_body + max_status + 1);
     for (std::size_t size = 0; size < output.size();) {
         if (ends_with_job && !process::wait_for(pipe, POLLIN, deadline).value_or(false))
@@ -101,7 +102,8 @@ struct Transfer {
 Transfer read_transfer(std::string_view output, int exit_status)
 {
     const auto end = output.rfind('\n');
-    // A program that was killed tells nothing, and what it wrote last may be the exchange's words.
+    // The output of a program that was killed can't be trusted: its last line may be part of the exchange's reply
+    // instead of the status.
     if (exit_status < 0 || end == std::string_view::npos)
         return {};
     const auto status = output.substr(end + 1);
@@ -180,7 +182,8 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
         return unanswered(written.error().io.text, true);
     program->input.close();
 
-    // Only its answer tells what became of an action, so one that is under way isn't ended.
+    // Only the exchange's reply tells what became of an action. So only a question is stopped when the job is
+    // cancelled.
     const bool is_question = path == "info";
     const auto output = read_output(program->output, is_question);
     if (!output)
@@ -190,7 +193,8 @@ Reply HttpClient::post_raw(Network network, std::string_view path, base::ByteVie
     if (!exit_status)
         return unanswered(exit_status.error().text);
     const auto transfer = read_transfer(base::text_of(*output), *exit_status);
-    // Said in a way that is also true of a question about an action that was submitted before.
+    // A question may be about an action that was submitted before. So the message must not read as if nothing was ever
+    // sent.
     constexpr auto unanswered_question = "HyperCore request failed. It was a question, which submits nothing.";
     if (!transfer.connected)
         return unanswered(is_question ? unanswered_question : "HyperCore request failed. Nothing was sent.",

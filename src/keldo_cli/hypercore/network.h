@@ -18,7 +18,7 @@ namespace keldo_cli::hypercore::network
 using keldo_hypercore::AccountConfig;
 using keldo_hypercore::Network;
 
-// For how many milliseconds after the time that it names the exchange takes a nonce.
+// A nonce is a time in milliseconds. The exchange takes it for this long after that time.
 inline constexpr std::uint64_t nonce_life = 48 * 3'600'000;
 
 // Why a request brought no reply. Only when nothing was sent may an action be posted again.

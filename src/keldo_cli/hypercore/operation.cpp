@@ -96,7 +96,7 @@ constexpr auto records_of(std::index_sequence<Is...>)
     return std::array{&std::variant_alternative_t<Is, AnyOperation>::record...};
 }
 
-// In the order of their names.
+// In the same order as `names`.
 constexpr auto records = records_of(std::make_index_sequence<std::variant_size_v<AnyOperation>>());
 
 std::string elements(std::size_t count)
@@ -131,7 +131,7 @@ json::Result<AnyOperation> read(Value&& value)
         return json::mismatch(value, "internally tagged enum Operation");
     if (const auto name = value.find("op"); name != value.end() && !name->is_string())
         return json::mismatch(*name, "variant identifier");
-    // A name may also stand as an object's one key, with nothing under it.
+    // A network or role may also come as an object with one key and an empty value, as in {"mainnet": {}}.
     for (const auto* const key : {"network", "role"})
         if (const auto name = value.find(key);
             name != value.end() && name->is_object() && name->size() == 1 && name->front() == Value::object())

@@ -29,7 +29,7 @@ constexpr std::size_t room_for_answers = 65'536; // of all phones and the exchan
 
 constexpr std::string_view busy = "HyperCore coordinator is busy";
 
-// Longer than any other operation keeps the store to itself.
+// How long a signature that has come back waits for the store: longer than any other operation holds it.
 constexpr seconds lock_patience{90};
 constexpr seconds network_patience{3};
 constexpr std::chrono::milliseconds network_pause{500};

@@ -24,7 +24,7 @@ Outcome<base::json::Value> public_account(const AccountExport& account)
 {
     TRY(signing::validate_account(account));
     auto shown = account_sync::describe(base::hex(key_id(account)), account);
-    // What it takes to watch an account holds the label once more, so that export stays as it is.
+    // A watch-only export holds the label a second time, and both have to be the same, so that export stays as it is.
     if (account.watch_only)
         shown["accountExportHex"] = base::hex(account.to_cbor());
     shown["scope"] = account.watch_only ? "watch_only" : "address";

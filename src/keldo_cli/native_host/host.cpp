@@ -18,8 +18,8 @@ namespace
 
 constexpr std::size_t max_waiting = 4;
 
-// Passes on what the browser sends, so that its end is noticed while a job runs. An extension that goes on sending
-// without waiting for answers ends the session.
+// Reads the browser's messages in a thread of its own, so that the end of the input is noticed while a job runs. An
+// extension that goes on sending without waiting for answers ends the session.
 void read_input(const std::shared_ptr<Frames>& frames)
 {
     constexpr std::chrono::seconds patience{1};

@@ -44,7 +44,7 @@ struct Host {
     // The time that is left for a job.
     Outcome<std::chrono::milliseconds> remaining() const;
 
-    // The session goes on for at least as long as something that was handed out is good for.
+    // Keeps the session open at least until what was handed to the extension expires.
     void extend(std::chrono::seconds from_now);
 
     Outcome<void> check_token(std::string_view token);

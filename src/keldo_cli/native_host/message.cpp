@@ -74,7 +74,7 @@ Outcome<void> write_frame(const Value& message)
 
 Outcome<Request> Request::parse(std::string_view text)
 {
-    // Numbers and repeated keys are the page's own matter, as they are to the browser.
+    // Any numbers and repeated keys are accepted, because browsers accept them, too.
     auto value = TRY(stated(json::parse(text, json::Numbers::Any, json::Repeats::Replace)));
     if (value.is_array())
         return refuse("invalid type: sequence, expected struct Request");

@@ -428,10 +428,10 @@ Outcome<Value> hypercore_operation(Host& host, const json::Boxed& operation)
     return hypercore::dispatch(host.home, Value(*operation), host.hypercore_answers);
 }
 
-// What has to be so before a method does anything, in this order.
+// What is checked before a method does anything, in this order.
 struct Guards {
-    bool nothing_pending = false; // looked at before the parameters are
-    bool token = false;           // of the request that is prepared
+    bool nothing_pending = false; // no request may wait for its signature; checked before the parameters
+    bool token = false;           // the parameters have to hold the token of the prepared request
     bool counts_frame = false;
 };
 

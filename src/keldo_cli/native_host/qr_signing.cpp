@@ -50,7 +50,7 @@ Outcome<base::Bytes> read_source(const std::string& path)
     return *std::move(content);
 }
 
-// A document that the phone signs as a whole: only those come back as files.
+// Reads the file that is to be signed. It has to be a PSBT or a PCZT, because only these come back as files.
 Outcome<Request> read_request(const std::string& path)
 {
     keldo_wire::entropy::OsEntropy entropy;
@@ -90,7 +90,7 @@ Outcome<Session> Session::prepare(const Home& home, const Prepare& asked, std::u
     if (!is_proposal && !is_file)
         return refuse("provide proposalId and expectedSha256, or sourcePath");
 
-    // All of the answer is there before a proposal is given up to the phone.
+    // Everything that the extension gets is prepared first, because after that the proposal counts as sent to a phone.
     std::optional<Session> session;
     const auto offer = [&](const Request& request) -> Outcome<void> {
         const auto& [type, body] = request.message();
@@ -136,7 +136,7 @@ Outcome<json::Value> Session::finish(const Home& home, Answer answer) const
         const auto signed_proposal =
             TRY(proposals::Store(home).finish_qr(*claim_, std::move(answer.message), expires_at_));
         json::Value result = {{"status", "complete"}, {"proposal", json::write(signed_proposal.proposal)}};
-        // Nobody approves it twice, so the answer is given out although it couldn't be kept.
+        // The phone's owner won't approve it twice, so the answer is returned even if it couldn't be stored.
         if (signed_proposal.unrecorded)
             result["unrecorded"] = signed_proposal.unrecorded->line();
         return result;

@@ -30,7 +30,8 @@ struct Prepare {
 
 inline constexpr std::uint64_t lifetime = 600; // of a session, in seconds
 
-// A request whose codes are on the screen. The proposal that it came from is nobody else's until this is gone.
+// A request whose codes are on the screen. As long as this exists, no other process can change the proposal that the
+// request came from.
 class Session
 {
 public:
@@ -43,7 +44,7 @@ public:
     bool has_token(std::string_view token) const { return token == token_; }
     Outcome<void> check(std::string_view token, std::uint64_t now) const;
 
-    // The answer, once all of it is there. Any that isn't this request's changes nothing.
+    // The answer, once all of its parts are there. An answer to another request changes nothing.
     Outcome<std::optional<Answer>> receive(std::string_view part);
 
     // Records the answer, or returns the signed file.

@@ -85,7 +85,7 @@ Outcome<void> check_origin(std::string_view origin)
     return check(!host.empty() && origin.size() <= max_origin && is_plain, "invalid origin");
 }
 
-// A request on its way from what was asked to the record for the phone.
+// A request that is being built from what the extension asked for.
 struct Draft {
     const Prepare& asked;
     const AccountExport& account;
@@ -95,7 +95,7 @@ struct Draft {
     urtypes::RequestId id;
     std::uint8_t recovery_base = 0;
 
-    // What the review is asked, by whom.
+    // The function that reviews the request, and what it is given.
     keldo_decode::Result<std::uint64_t> (ReviewStore::*decode)(const keldo_decode::review::Request&, std::uint64_t);
     keldo_decode::review::Request review = {};
 };
@@ -156,7 +156,7 @@ Outcome<UrMessage> sui_transaction(Draft& draft)
 {
     if (draft.account.key_scheme == "secp256r1")
         draft.decode = &ReviewStore::decode_sui_p256;
-    base::Bytes intent(3); // a transaction, in the first version of both
+    base::Bytes intent(3); // three zeros: a transaction, in the first version, for Sui itself
     base::append(intent, draft.payload);
     return message(UrType::SuiSignRequest,
                    urtypes::SuiSignRequest{.request_id = draft.id,
@@ -228,7 +228,7 @@ struct Kind {
     std::string_view chain, name;
     decltype(Draft::decode) decode;
     Outcome<UrMessage> (*build)(Draft& draft);
-    std::string_view capability = {}; // by which extensions know it; none where another kind stands for both
+    std::string_view capability = {}; // its name for extensions; none where the chain's first kind stands for both
 };
 
 constexpr Kind kinds[] = {
@@ -256,7 +256,8 @@ Outcome<std::string> asked_address(const Prepare& asked, const AccountExport& ac
     return own;
 }
 
-// A review has no say in whose key a NEAR request names, because there it is the signer's own claim.
+// A NEAR transaction names its signer's key. The review doesn't compare that with the account's key, so it is done
+// here.
 struct CheckKey {
     const AccountExport& account;
 

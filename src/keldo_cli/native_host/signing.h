@@ -41,11 +41,11 @@ inline constexpr std::uint64_t lifetime = 300; // of a prepared request, in seco
 
 // A request that waits for its answer.
 struct Prepared {
-    std::string token; // the extension shows it with the answer
+    std::string token; // the extension has to send it back with the answer
     payload::Request request;
     AccountExport account;
     keldo_decode::review::SignPayload signs;
-    std::uint8_t recovery_base = 0; // where an Ethereum signature's last number begins
+    std::uint8_t recovery_base = 0; // an Ethereum signature's last byte is this plus the recovery id
     std::uint64_t expires_at = 0;   // seconds since 1970
 
     // Refuses what the review of the request refuses: the phone would show something else than what is signed.

@@ -24,7 +24,7 @@ enum class Road : std::uint8_t { Session, Codes };
 // A whole transaction that came back with its signatures.
 struct SignedDocument {
     base::Bytes bytes;
-    bool is_verified = true; // but for signatures that nothing here can verify
+    bool is_verified = true; // whether its new signatures were verified, except shielded ones, which never are
 };
 struct Psbt : SignedDocument {
 };

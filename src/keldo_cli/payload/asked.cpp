@@ -21,8 +21,8 @@ namespace urtypes = keldo_wire::urtypes;
 using base::ByteView;
 using urtypes::EthDataType;
 
-// Where phones may begin to count in the last byte of a legacy transaction's signature. They know the chain from the
-// transaction, which may leave it out, or from the request.
+// The numbers to which phones may add the recovery id in the last byte of a legacy transaction's signature. They depend
+// on the chain, which phones take from the transaction, if it names one, or from the request.
 std::vector<std::uint8_t> legacy_recovery_bases(std::optional<std::uint64_t> own_chain, std::uint64_t chain_id)
 {
     if (own_chain && chain_id <= keldo_keys::last_legacy_chain)
@@ -44,7 +44,7 @@ void read_typed_data(const urtypes::EthSignRequest& request, Asked& out)
         out.refusal = "typed data domain chainId does not match selected network";
 }
 
-// Phones sign the hash of transactions of any type, also of those that nobody here reads.
+// Phones sign the hash of a transaction of any type, also of types that this program can't show.
 void read_transaction(const urtypes::EthSignRequest& request, Asked& out)
 {
     const bool is_typed = request.data_type == EthDataType::TypedTransaction;
@@ -58,7 +58,8 @@ void read_transaction(const urtypes::EthSignRequest& request, Asked& out)
                                   : legacy_recovery_bases(own_chain, own_chain.value_or(request.chain_id.value_or(1)));
 }
 
-// Only a request that has a review, for an account that is named, can have its answer as codes.
+// Why the answer to a request can't come as codes; empty if it can. The request has to name its account, and to have a
+// review.
 std::string refusal_of_codes(const urtypes::EthSignRequest& request)
 {
     namespace ethereum = keldo_decode::ethereum;
@@ -83,8 +84,8 @@ std::string refusal_of_codes(const urtypes::EthSignRequest& request)
     return digest ? "" : digest.error().message();
 }
 
-// Solana's transactions of newer versions than are read here begin with a byte with which no text does, and are longer
-// than what sites have signed to prove who somebody is.
+// A Solana transaction of a newer version than this program reads begins with a byte that no text begins with, and is
+// longer than the messages that web sites have signed as a login.
 bool is_newer_solana_transaction(ByteView message)
 {
     constexpr std::size_t least = 74;
@@ -100,8 +101,8 @@ bool is_newer_near_transaction(ByteView transaction)
     return version && *version > 1 && length && *length >= 2 && *length <= 64;
 }
 
-// What one NEAR signature is over, and by whom: the key stands in front of what a transaction does, and behind what
-// somebody else is to send.
+// The key that has to sign a NEAR transaction, or nothing if this program can't read that far. The key stands before
+// the transaction's actions; in what somebody else is to send (a delegate action), it stands after them.
 std::expected<std::optional<base::Bytes>, std::string> near_signer(ByteView message)
 {
     namespace near = quorvant_near::primitives;
@@ -128,7 +129,7 @@ Asked asked(urtypes::EthSignRequest&& request)
     if (request.data_type == EthDataType::TypedData) {
         read_typed_data(request, out);
     } else if (request.data_type == EthDataType::Reserved) {
-        // What the phone makes of it is its own matter, and any digest yields some key.
+        // How phones hash a personal message isn't known here. Any digest will do, because any key is accepted.
         message.bytes = base::copy(base::Digest{});
         out.recovery_bases = {0, 27};
     } else {

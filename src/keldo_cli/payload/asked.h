@@ -20,8 +20,8 @@
 namespace keldo_cli::payload
 {
 
-// What one signature is over, and who may make it. Nobody is named where any account may; what can't be an address
-// names nobody either, because phones may pass over it.
+// What one signature covers, and the keys or addresses that may have made it. Without any, every account may. What
+// can't be an address isn't among them, because phones may pass over it.
 struct Message {
     base::Bytes bytes;
     std::vector<base::Bytes> signers = {};
@@ -31,13 +31,13 @@ struct Message {
 struct Asked {
     std::optional<keldo_wire::urtypes::RequestId> request_id = {};
     std::vector<Message> messages = {};            // one signature over each
-    std::vector<std::uint8_t> recovery_bases = {}; // from one of these Ethereum's signatures count in their last byte
+    std::vector<std::uint8_t> recovery_bases = {}; // Ethereum signatures end with one of these plus the recovery id
     std::function<Result<void>(Response&, Road)> check_document = {}; // in place of all these, for a whole document
 
-    std::string refusal = {}; // why nothing is to leave: it isn't what it is called, or no answer could be checked
+    std::string refusal = {}; // why it may not be sent: it isn't what it is called, or no answer could be checked
     std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request
 
-    std::optional<std::uint64_t> chain_id = {}; // that Ethereum's typed data name themselves
+    std::optional<std::uint64_t> chain_id = {}; // the chain that Ethereum's typed data name
 };
 
 Asked asked(keldo_wire::urtypes::EthSignRequest&& request);

@@ -71,7 +71,7 @@ Result<UrMessage> eip1559_request(base::Bytes transaction, const RequestOptions&
     request.chain_id = options.chain_id;
     request.derivation_path = TRY(
         parse_path(options.key_path ? std::string_view(*options.key_path) : default_path, options.source_fingerprint));
-    // Whoever names a chain means the transaction to be for that one.
+    // With --chain-id, the user says which chain the transaction is for.
     const auto outline = quorvant_ethereum::outline_of(request.sign_data);
     if (outline && outline->chain_id && outline->chain_id != options.chain_id)
         return refuse(fmt::format("the transaction is for chain {}, not for --chain-id {}", *outline->chain_id,

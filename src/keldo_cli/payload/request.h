@@ -24,7 +24,7 @@ using keldo_wire::qr::UrMessage;
 using keldo_wire::urtypes::KeyPath;
 using keldo_wire::urtypes::RequestId;
 
-// A request that was read as its type demands, once, with what all answers to it are checked against.
+// A request whose record has been read, with what all answers to it are checked against.
 class Request
 {
 public:

@@ -31,7 +31,8 @@ std::unexpected<Error> other_signer(const SignerRule& rule, Road road)
     return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Codes ? " QR" : ""));
 }
 
-// The signature yields its key, a different one for each number where its last one may begin to count.
+// The key that made the signature follows from it, but depends on the number to which the recovery id was added. So all
+// numbers that phones may use are tried.
 Result<void> check_recovered(const SignerRule& rule, const Message& message, const Asked& asked,
                              base::ByteView signature, Road road)
 {
@@ -69,7 +70,8 @@ Result<void> check_signature(const SignerRule& rule, const Message& message, con
         return other_signer(rule, road);
     if (answer.public_key)
         return verify(rule, *answer.public_key, message, signature);
-    // An address alone can't check anything. The session vouches for the phone.
+    // Without the key, a signature can't be verified against an address. In a session it is accepted all the same,
+    // because the session vouches for the phone.
     if (rule.has_address != nullptr && road == Road::Codes)
         return refuse(fmt::format("missing {} public key", rule.chain));
     if (rule.has_address != nullptr)

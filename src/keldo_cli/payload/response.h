@@ -13,20 +13,20 @@
 namespace keldo_cli::payload
 {
 
-// Whether a request may leave: it is what it is called, and there can be an answer that `check_response` accepts.
+// Whether a request may be sent: it is what it is called, and there can be an answer that `check_response` accepts.
 Result<void> check_request(const Request& request);
 
-// Reads an answer if it is of a kind that fits the request and names the request's identifier. Whose it is, is left to
-// the caller.
+// Reads an answer if it is of a kind that fits the request and names the request's identifier. The caller has to check
+// who signed.
 Result<Answer> match_response(const Request& request, UrMessage response);
 
 // Succeeds only when the answer matches and carries as many signatures as were asked for, each over exactly what was
-// asked. Signatures have to be by the signer that the request names, or that stands in what is signed; where there is
-// none, the user has to know whose they are.
+// asked. The signer has to be the one that the request or the signed content names. If neither names one, the user has
+// to check who signed.
 Result<Answer> check_response(const Request& request, UrMessage response);
 
-// The same for an answer that comes as codes, which only the request itself can tie to it. Look at the request before
-// it is shown: some leave an answer nothing to be recognised by.
+// The same for an answer that comes as codes. No session ties it to the request, so the answer itself has to show that
+// it belongs to it. Call `check_qr_request` before the request is shown: with some requests, no answer could show that.
 Result<void> check_qr_request(const Request& request);
 Result<Answer> check_qr_response(const Request& request, UrMessage response);
 

@@ -10,7 +10,7 @@ namespace keldo_cli::payload::script
 namespace
 {
 
-// There are at most 75 bytes.
+// Whether a script pushes these bytes, of which there may be at most 75.
 bool has_push(ByteView script, ByteView bytes)
 {
     base::Bytes pushed{static_cast<std::uint8_t>(bytes.size())};
@@ -44,8 +44,8 @@ bool can_spend(ByteView key, std::optional<ByteView> script)
     return script && script->size() <= max_size && names(*script, key);
 }
 
-// The number stands in front of the keys, or in Taproot's scripts behind them. There each key is pushed and checked, so
-// such a script begins with a key.
+// The number stands before the keys, but after them in Taproot's scripts. These push and check one key after the other,
+// so they begin with a key.
 std::optional<std::size_t> multisig_threshold(ByteView script)
 {
     constexpr std::uint8_t check_multisig = 0xae, equal = 0x9c, key_size = 32, before_one = 0x50, sixteen = 0x60;

@@ -17,16 +17,17 @@ inline constexpr std::size_t max_size = 10'000; // nobody can spend by a longer 
 
 bool has_form(ByteView script, std::initializer_list<std::uint8_t> front, std::size_t size);
 
-// The script that has to be satisfied: an output's own, or the one whose hash it has, if that is the one given.
+// The script that has to be satisfied to spend an output: the output's own, or the redeem script if the output holds
+// only its hash. Nothing if that script is missing or has another hash.
 std::optional<ByteView> behind_hash(ByteView output, std::optional<ByteView> redeem_script);
 
 // Whether a key, or its hash, stands in a script.
 bool names(ByteView script, ByteView key);
 
-// The same for a script that was found, and that isn't too long for anybody to spend by it.
+// The same, but false if there is no script, or if it is too long for anybody to spend by it.
 bool can_spend(ByteView key, std::optional<ByteView> script);
 
-// How many signatures a script wants that asks for some of several keys, and for nothing else.
+// How many signatures a script needs if it asks for some of several keys, and for nothing else.
 std::optional<std::size_t> multisig_threshold(ByteView script);
 
 // The bytes that a script pushes, as far as it can be read.

@@ -27,7 +27,7 @@ keldo_wire::Result<Asked> read(ByteView body)
     return asked(TRY(Record::from_cbor(body)));
 }
 
-// For answers that are whole documents: what compares them with the one that is sent.
+// For requests whose answer is the whole document: it is compared with the one that was sent.
 template<class Answered, class Text>
 Asked compared(std::expected<CheckDocument, Text>&& sent)
 {

@@ -17,14 +17,14 @@ namespace keldo_cli::payload
 
 using keldo_wire::qr::UrType;
 
-// How a signature that comes apart from what it signs tells whose it is.
+// How to tell who made a signature that comes without the signed content.
 struct SignerRule {
     std::string_view chain; // as messages name it
     keldo_keys::Scheme scheme = {};
-    keldo_keys::Scheme other_scheme = scheme; // of keys that have another length
+    keldo_keys::Scheme other_scheme = scheme; // for keys that don't have 32 bytes
     bool recovers = false;                    // the signature yields its key; the schemes don't matter
 
-    // Whether a key is the one behind an address. Without it, requests name their signer by the key itself.
+    // Whether an address is that of a key. Null for chains on which requests name the signer's key itself.
     bool (*has_address)(base::ByteView key, base::ByteView address) = nullptr;
 };
 
@@ -37,14 +37,14 @@ struct AnswerType {
 struct SigningType {
     UrType request;
     AnswerType answer;
-    std::optional<AnswerType> post_quantum = {}; // what accounts with such keys answer
+    std::optional<AnswerType> post_quantum = {}; // the answer of accounts with post-quantum keys
     bool by_qr = false; // whether the answer may come as codes, without the session that brought the request
     keldo_wire::Result<Asked> (*read)(base::ByteView body);
 
-    // Absent where the answer is a whole document, and where nobody says what exactly the phone signs: the request's
-    // identifier alone tells such an answer.
+    // Absent where the answer is a whole document. Also absent where it isn't known what exactly the phone signs: then
+    // only the request's identifier ties the answer to the request.
     std::optional<SignerRule> signer = {};
-    std::string_view other_answer = {}; // in these words any other answer is refused
+    std::string_view other_answer = {}; // the refusal of an answer of another type
 };
 
 // The row of a request, if it is one that asks for signatures.

@@ -39,7 +39,7 @@ Outcome<std::vector<std::string>> Store::archive_finished() const
     return archived;
 }
 
-// What the system refuses to read just now may be good.
+// An entry that the system refuses to read just now may be good, so it doesn't count as malformed.
 bool Store::is_malformed(std::string_view name) const
 {
     if (!identifier::is_id(name))
@@ -56,7 +56,7 @@ Outcome<std::vector<std::string>> Store::quarantine_malformed() const
     for (const auto& name : TRY(root_.names())) {
         if (name.starts_with('.') || !is_malformed(name))
             continue;
-        // One without a usable lock is nobody's.
+        // No process can be working on an entry without a usable lock.
         const auto lock = root_.within(name).open("lock");
         const bool is_busy = lock && !files::lock(*lock);
         if (is_busy || !TRY(root_.has(name)))

@@ -58,7 +58,7 @@ std::vector<FileStamp> stamp(const files::Path& folder)
     return stamps;
 }
 
-// Whatever is wrong with the cache, the proposals themselves are there.
+// A cache that can't be read counts as empty, because the proposals themselves are still there.
 Cache read_cache(const Folder& root)
 {
     const auto content = root.read(cache_name, max_cache);
@@ -74,7 +74,7 @@ void write_cache(const Folder& root, const Cache& cache)
         (void)root.write(cache_name, base::bytes_of(content), files::Existing::Replace);
 }
 
-// Requests are written once, so their age is that of the proposal, which is known without reading it.
+// The file of a request is written once, so it is as old as the proposal. That way, the proposal needn't be read.
 std::vector<std::string> newest(std::vector<std::string> names, const files::Path& root)
 {
     std::vector<std::pair<std::int64_t, std::string>> dated;

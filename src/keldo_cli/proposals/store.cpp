@@ -106,7 +106,8 @@ Outcome<ProposalResult> read_result(const Folder& terminal, const Request& reque
         (result.raw_hex && result.raw_hex->size() > max_document_hex))
         return refuse("oversize stored signer result");
     auto response = TRY(response_of(result, "invalid stored response hex"));
-    // Nothing vouches for the stored description, from which people copy signatures and transactions.
+    // People copy signatures and transactions from the description, and the stored one may have been changed. So it is
+    // made anew from the answer.
     auto shown = result_of(TRY(payload::check_response(request, std::move(response))));
     if (shown.raw_hex != result.raw_hex)
         return refuse("stored raw response mismatch");
@@ -171,7 +172,8 @@ Outcome<Proposal> Store::create(const Request& request, std::string title, std::
 Outcome<Store::Stored> Store::load(std::string_view id, Results results) const
 {
     const auto folder = TRY(directory(id));
-    // Looked for before the snapshot is read: if signing begins and ends in between, the two would differ.
+    // Checked before the snapshot is read: the other way round, signing could begin and end in between, and the
+    // snapshot would differ from the one in "terminal".
     const bool finished = TRY(folder.has("terminal"));
     auto snapshot = TRY(read_snapshot(folder, id));
     auto read = TRY(read_request(folder, snapshot));
@@ -258,7 +260,7 @@ Outcome<void> Store::check_unchanged(const QrClaim& claim) const
     return {};
 }
 
-// The answer has been checked and its owner won't approve it twice, so nothing that fails here may lose it.
+// The answer has been checked and the phone's owner won't approve it twice, so nothing that fails here may lose it.
 Outcome<Signed> Store::record(const QrClaim& claim, payload::Answer answer) const
 {
     Signed answered{claim.proposal, std::nullopt};
@@ -302,7 +304,7 @@ Outcome<QrClaim> Store::begin_qr(std::string_view id, std::string_view expected_
 
 Outcome<Signed> Store::finish_qr(const QrClaim& claim, UrMessage response, std::uint64_t deadline) const
 {
-    constexpr std::size_t limit = browser::result_limit - 1024; // what else is told of it needs room, too
+    constexpr std::size_t limit = browser::result_limit - 1024; // the rest of the extension's answer needs room, too
     TRY(check_size(response));
     auto answer = TRY(payload::check_qr_response(claim.request, std::move(response)));
     if (cancelled)

@@ -34,7 +34,7 @@ struct QrClaim {
 struct Road {
     // All that can fail before the request leaves: the proposal is still pending then.
     std::function<Outcome<void>(const Request& request)> prepare;
-    std::function<Outcome<UrMessage>(const Request& request)> send; // whose answer is checked here
+    std::function<Outcome<UrMessage>(const Request& request)> send; // the store checks the answer
 };
 
 // A proposal with the answer that the phone's owner approved. If that couldn't be recorded, this is all there is of it:
@@ -53,7 +53,7 @@ struct Exchange {
 struct Skipped {
     std::string name; // any bytes
     std::string reason;
-    bool is_closed = false; // for its permissions alone, which can be mended
+    bool is_closed = false; // only because of its permissions, which can be mended
 };
 
 struct Listing {
@@ -77,15 +77,15 @@ public:
     // Only what has the digest that the user approved is sent, and only once.
     Outcome<Signed> sign_with(std::string_view id, std::string_view expected_sha256, const Road& road) const;
 
-    // The same in two steps, for a request that is shown as codes. An answer that isn't this request's changes nothing,
-    // and the claim holds on for the right one. The deadline is in seconds since 1970.
+    // The same in two steps, for a request that is shown as codes. An answer to another request changes nothing, and
+    // the claim stays open for the right one. The deadline is in seconds since 1970.
     Outcome<QrClaim> begin_qr(std::string_view id, std::string_view expected_sha256,
                               const std::function<Outcome<void>(const Request& request)>& prepare) const;
     Outcome<Signed> finish_qr(const QrClaim& claim, UrMessage response, std::uint64_t deadline) const;
 
     Outcome<Exchange> signed_exchange(std::string_view id) const;
 
-    // At most so many proposals, whose JSON takes at most so many bytes as a list.
+    // At most `max_count` proposals, whose JSON takes at most `max_bytes` as a list.
     Outcome<Listing> list_limited(std::size_t max_count, std::size_t max_bytes) const;
     Outcome<Listing> list_report() const { return list_limited(2000, (1 << 20) - 1); }
 

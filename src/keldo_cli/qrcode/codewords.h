@@ -15,7 +15,7 @@ enum class ErrorCorrection : std::uint8_t { L, M, Q, H };
 
 constexpr int max_version = 40;
 
-// The rows, and the columns, in which the alignment patterns of a version stand.
+// How many rows, and how many columns, of alignment patterns a version has.
 constexpr int alignment_centres(int version)
 {
     return version == 1 ? 0 : version / 7 + 2;

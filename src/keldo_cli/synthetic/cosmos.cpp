@@ -66,7 +66,7 @@ Fields coin(std::string_view amount)
 struct Sample {
     std::string_view scenario;
     std::string_view type_url;
-    std::string_view prefix; // of the other party's address, behind that of the chain
+    std::string_view prefix; // what the other party's address adds to the chain's own prefix
 };
 constexpr Sample samples[] = {
     {"cosmos-send", "/cosmos.bank.v1beta1.MsgSend", ""},

@@ -35,7 +35,8 @@ constexpr Address router = {0x3f, 0xc9, 0x1a, 0x3a, 0xfd, 0x70, 0x39, 0x5c, 0xd4
                             0xc6, 0x47, 0xd5, 0xa6, 0xcc, 0x9d, 0x4b, 0x2b, 0x7f, 0xad};
 constexpr Address multi_send = {0x38, 0x86, 0x9b, 0xf6, 0x6a, 0x61, 0xcf, 0x6b, 0xdb, 0x99,
                                 0x6a, 0x6a, 0xe4, 0x0d, 0x58, 0x53, 0xfd, 0x43, 0xb5, 0x26};
-constexpr Address message_sender = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}; // to the router
+// As a recipient, this address means the router itself.
+constexpr Address message_sender = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
 
 Bytes no_data(const Address&)
 {
@@ -52,7 +53,7 @@ Bytes approve(const Address&)
     return abi::call("approve(address,uint256)", {router, 456000000U});
 }
 
-// A swap, and then a sweep of what it brought to the account.
+// A swap whose result goes to the router, and then a sweep that sends it on to the account.
 Bytes swap(std::uint8_t command, abi::Value path, const Address& account)
 {
     constexpr std::uint8_t sweep = 0x04;
@@ -77,7 +78,7 @@ Bytes swap_v3(const Address& account)
     return swap(0x00, abi::Value::bytes(path), account);
 }
 
-// Payments by a Safe: an operation of 0, the target, the value, and no data.
+// Payments by a Safe, each of them packed: the operation 0 (a call), the target, the value, and no data.
 Bytes payments(const Address& account)
 {
     Bytes packed;

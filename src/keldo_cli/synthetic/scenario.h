@@ -57,7 +57,7 @@ namespace zcash
 {
 Build build;
 
-// What a signature of the transaction from here must be, beyond what any answer to a PCZT must be.
+// What the answer to this scenario has to fulfil, beyond the checks of every answer to a PCZT.
 Outcome<void> verify(const UrMessage& request, const UrMessage& answer);
 } // namespace zcash
 

@@ -53,7 +53,7 @@ Bytes transfer_checked(const Address&)
     return joined(U8{12}, U64{1'500'000}, U8{6});
 }
 
-// A wallet whose first authority is the account, with leave to spend so many lamports.
+// A wallet whose first authority is the account, which may spend a limited number of lamports.
 Bytes create_wallet(const Address& account)
 {
     constexpr U8 wallet_bump = 254, system_bump = 253;

@@ -17,7 +17,7 @@ using keldo_wire::qr::UrType;
 constexpr std::uint32_t hardened = std::uint32_t{1} << 31;
 constexpr std::uint8_t sighash_all = 1;
 
-// What differs between the networks. A transaction for the next block after the target's expires so many later.
+// What differs between the networks. A transaction expires `lifetime` blocks after the target height.
 struct Network {
     std::uint32_t target_height;
     std::uint32_t coin_type;

@@ -55,7 +55,7 @@ const add = (judgement, name, chain, request, answer) =>
         answerType: `${chain}-signature`, answer: record({ 1: id, ...answer }), ...judgement,
     });
 
-// Ethereum. The last byte of a signature counts from `v`.
+// Ethereum. The last byte of a signature is `v` plus the recovery id.
 function ethereum(judgement, name, dataType, signData, { v = 0, chain, at = "m/44'/60'/0'/0/0", digest } = {}) {
     const account = HDNodeWallet.fromPhrase(mnemonic, "", at);
     const { r, s, yParity } = account.signingKey.sign(digest ?? keccak256(signData));
@@ -83,10 +83,10 @@ const signIn = utf8("Sign in");
 ethereum(unbound, "a personal message", personal, "0x" + hex(signIn), { v: 27, digest: hashMessage(signIn) });
 ethereum(lies, "type 1 of another chain", typed, unsigned({ type: 1, chainId: 5 }), { chain: 1 });
 ethereum(lies, "Celo's type as legacy", legacy, celo, { chain: 42220 });
-// Who signs this hands his account to a contract. It looks like a transaction of type 5, which there is none of.
+// Signing this hands the account over to a contract. It looks like a transaction of type 5, but there is no such type.
 const authorized = "0x05" + encodeRlp(["0x05", to, "0x08"]).slice(2);
 ethereum(lies, "an authorization as a transaction", typed, authorized, { digest: hashAuthorization(authorization) });
-// What typed data are hashed to in the last step.
+// What is hashed in the last step for typed data: two bytes and two hashes.
 const permitted = [{ name: "spender", type: "address" }];
 const permit = TypedDataEncoder.encode({ name: "Gold" }, { Permit: permitted }, { spender: to });
 ethereum(lies, "typed data's hashes as a typed transaction", typed, permit);
@@ -181,7 +181,7 @@ cosmos(lies, "an amino document as a message", text, amino("hub", []));
 cosmos(lies, "what signs who doesn't pay, as a message", text, directAux(3n));
 cosmos(lies, "the same of a new account", text, directAux(0n));
 
-// Sui. Its own signatures are the scheme, the signature and the key.
+// Sui. Its library returns the scheme, the signature and the key in one.
 const suiPath = "m/44'/784'/0'/0'/0'";
 const suiKey = Ed25519Keypair.deriveKeypair(mnemonic, suiPath);
 const suiSignature = fromBase64((await suiKey.signPersonalMessage(signIn)).signature);

@@ -87,13 +87,13 @@ function sign(psbt, kind, { signer = own, final = true } = {}) {
 const partly = { final: false };
 const signed = (kind, how) => [request(kind), sign(request(kind), kind, how)];
 
-// An answer that comes as codes is judged like one over a session, unless `byCodes` says what is said of it then.
+// An answer that comes as codes is judged like one over a session, unless `byCodes` has another refusal for it.
 const rows = [];
 const add = (name, [asked, answer], judgement) => rows.push({ name, request: hex(asked), answer: hex(answer), ...judgement });
 const changed = "PSBT response changed original transaction or review metadata";
 const not_as_codes = { byCodes: changed };
 
-// BDK forgets whose keys the change has, once everything is signed.
+// BDK leaves out whose keys the change has, once everything is signed.
 const hashed = "Taproot by a key's hash";
 for (const kind of ["P2PKH", "P2WPKH", "P2WPKH in P2SH", "Taproot", hashed])
     add(`${kind}, final`, signed(kind));
@@ -120,7 +120,8 @@ add("says itself that it may leave the outputs open",
     [payment, sign(change(payment, (global, input) => input.set("03", "82000000")), "P2WPKH", partly)],
     { refusal: "an added PSBT signature doesn't cover what its input declares", ...not_as_codes });
 
-// Scripts that only the answer has. Another signs as if a coin of theirs were spent, whose script it is then.
+// Scripts that only the answer has. In the second case, somebody else signs the input as if it spent a coin of their
+// own.
 const scriptless = (kind) => change(request(kind), (global, input) => keep(input, "01"));
 const spending = (psbt, kind) => change(psbt, (global, input) => input.set("01", hex(coin(kind))));
 const nested = scriptless("P2WPKH in P2SH");

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-// The store's records as files. For sources alone, like base/json_record.h.
+// Reads and writes the store's records as files. Only source files include this, like base/json_record.h.
 namespace keldo_cli::hypercore::store
 {
 
@@ -19,7 +19,7 @@ Outcome<Record> read(const Folder& folder, std::string_view name, std::size_t li
 {
     const auto content = TRY(folder.read(name, limit));
     auto record = base::json::from_text<Record>(base::text_of(content));
-    if (!record) // and nothing in it tells which of the files is damaged
+    if (!record) // the error alone doesn't tell which file is damaged
         return std::unexpected(Failure((folder.path() / name).string()).in(record.error()));
     return *std::move(record);
 }

@@ -37,7 +37,8 @@ Outcome<void> check_reservation(const Folder& root, const Snapshot& snapshot)
     return {};
 }
 
-// Requests to phones differ from the frozen one in who is asked for what, and in nothing else.
+// A request to a phone may differ from the proposal's own only in its identifier, in who has to sign and in which role,
+// and in the members' signatures that it carries.
 bool asks_for(const Request& frozen, Request request)
 {
     request.request_id = frozen.request_id;
@@ -165,7 +166,7 @@ Outcome<void> Held::save(std::size_t room) const
     const auto text = base::json::write(state).dump();
     if (text.size() + room > max_document)
         return refuse("collection too large");
-    // What an exchange answers may be nested too deeply to be read again, and would take the proposal with it.
+    // The exchange's reply may be nested too deeply to be read again, which would make the whole proposal unreadable.
     if (const auto read_again = base::json::from_text<State>(text); !read_again)
         return refuse(read_again.error());
     return folder_.write("state.json", base::bytes_of(text), files::Existing::Replace);

@@ -23,7 +23,7 @@ public:
     Snapshot snapshot;
     State state;
 
-    // Refuses what a proposal beyond a status doesn't take any more.
+    // Refuses, in the words given, if the proposal's status is beyond `last`.
     Outcome<void> expect_at_most(Status last, std::string_view refusal) const;
 
     // Asks the exchange who signs for the account now. A change makes the proposal stale, which `refresh` refuses.

@@ -12,15 +12,16 @@ namespace keldo_cli::hypercore::store
 // The account that acts: the shared one, or the one that becomes shared.
 const std::string& account_of(const Request& request);
 
-// The name under which the exchange runs an action once. A conversion's also names who signs it.
+// Identifies an action in the way in which the exchange tells actions apart: it runs each of them once. For a
+// conversion, the signer is part of that.
 Outcome<std::string> native_identity(const Request& request);
 
-// The same if somebody else led, member or not. The exchange runs an action once for each leader, so that a payment
-// created again under another one would be made twice.
+// The identity that the action would have under this leader, who needn't be a member. The exchange runs an action once
+// for each leader, so a payment that is created again under another leader would be made twice.
 Outcome<std::string> native_identity(const Request& request, const std::string& leader);
 
-// Under this one an action is taken whoever leads and whoever has left the account, however its amount is spelled, and
-// whenever it expires.
+// The identity under which an action is reserved for its proposal. It stays the same whoever leads and whoever has left
+// the account, however the amount is written, and whenever the action expires.
 Outcome<std::string> lasting_identity(const Request& request);
 
 // What a person confirms when submitting.

@@ -24,7 +24,7 @@ using network::Observation;
 enum class Status : std::uint8_t { Collecting, Quorum, Ready, Submitted, Rejected, Uncertain, Stale };
 std::span<const std::string_view> json_names(Status status);
 
-// What a proposal is from its creation on.
+// The part of a proposal that never changes.
 struct Snapshot {
     std::uint8_t version = 1;
     std::string id;
@@ -38,7 +38,7 @@ struct Snapshot {
     static const base::json::Record record;
 };
 
-// What becomes of it.
+// The part of a proposal that changes.
 struct State {
     static constexpr std::size_t max_requests = 32;
 
@@ -51,7 +51,7 @@ struct State {
     static const base::json::Record record;
 };
 
-// Who signed for an account when the exchange was asked last. The generation counts the changes.
+// Who may sign for an account, as the exchange said when it was last asked. The generation counts the changes.
 struct ObservationRecord {
     std::uint8_t version = 1;
     std::string address;

@@ -20,7 +20,7 @@ struct Answer {
     std::string_view type;
     std::string_view list = {};
     std::span<const std::string_view> texts = {};
-    std::span<const std::string_view> order_ids = {}; // where an entry names its order, the best first
+    std::span<const std::string_view> order_ids = {}; // where an entry may name its order, the best place first
 };
 
 constexpr std::string_view order_texts[] = {"waitingForFill", "waitingForTrigger"};

@@ -24,7 +24,7 @@ struct Orders {
     base::json::Boxed nameless; // those that it can't be asked for, as they stand in the action
 };
 
-// The results are those of a verdict; without them the action's own names must do.
+// The results are those of a verdict. Where they don't name an order, the name in the action is taken.
 Orders orders_of(const base::json::Value& action, const base::json::Value& results);
 
 } // namespace keldo_cli::hypercore::store

@@ -82,7 +82,8 @@ Outcome<Value> ask_for_order(const Request& request, const Value& id, NetworkCli
     return reply;
 }
 
-// What was answered before the time was up, or before the exchange failed, is kept. The other orders are named too.
+// Asks for each order until the time is up or the exchange fails. The answers that came before are kept, and the other
+// orders are listed as unanswered.
 Outcome<void> ask_for_orders(const Request& request, const Orders& orders, NetworkClient& client, Value& reconciliation)
 {
     const auto deadline = Clock::now() + order_budget;
@@ -128,7 +129,7 @@ Outcome<void> submit(Held& proposal, NetworkClient& client)
     if (const auto saved = proposal.save(); !saved) {
         auto& submission = **state.submission;
         submission["saveError"] = saved.error().message();
-        if (saved.error().system_error() == 0) { // the reply is too long or too deep to be kept, but not what it means
+        if (saved.error().system_error() == 0) { // the reply is too long or too deep to store, but its outcome isn't
             submission.erase("exchangeResponse");
             (void)proposal.save();
         }

@@ -67,8 +67,8 @@ bool keeps(const Signature& asked, const Signature& returned)
     return !asked || asked == returned;
 }
 
-// A signer closes what its signatures cover: it may clear the three flags that allow changes, and set the one that
-// tells of a signature over a single output.
+// A signer forbids changes to what its signatures cover: it may clear the three flags that allow changes, and set the
+// one that tells of a signature over a single output.
 bool may_become(std::uint8_t asked, std::uint8_t returned)
 {
     constexpr unsigned open = 0x83, has_single = 4;
@@ -101,8 +101,8 @@ void share(Orchard& one, Orchard& other)
     }
 }
 
-// Wallets leave out of a transaction what signers work out themselves, and signers what they are done with. Each side
-// takes from the other what it lacks.
+// Wallets leave out fields that signers can work out themselves, and signers leave out fields that they no longer need.
+// So before the documents are compared, each takes from the other what it lacks.
 void share(Document& one, Document& other)
 {
     share(one.sapling.anchor, other.sapling.anchor);

@@ -18,7 +18,7 @@ constexpr std::uint32_t overwintered = std::uint32_t{1} << 31;
 constexpr std::uint32_t last_sequence = 0xffffffff;
 constexpr std::uint8_t none = 2, single = 3, anyone_can_pay = 0x80;
 
-// The parts of a note's ciphertext that are hashed apart.
+// Where the parts of a note's ciphertext end that are hashed separately.
 constexpr std::size_t compact_part = 52, memo_end = 564;
 
 Digest hash(std::string_view personalisation, ByteView input = {})
@@ -89,7 +89,7 @@ Digest hash_of_outputs(std::span<const TransparentOutput> outputs)
     return hash_of("ZTxIdOutputsHash", outputs, put_output);
 }
 
-// The number that a signed amount has in 64 bits.
+// The bundle's sum in two's complement, as it is hashed.
 std::uint64_t amount(const Orchard& bundle)
 {
     const std::uint64_t sum = bundle.value_sum;
@@ -101,14 +101,14 @@ Hash hash_or_zeros(const Leavable<Hash>& field)
     return field.value.value_or(Hash());
 }
 
-// A memo that stands for its ciphertext is shorter than that.
+// A part of a ciphertext, as far as it goes: a document may hold the memo instead, which is shorter.
 ByteView part(ByteView ciphertext, std::size_t from, std::size_t to = std::dynamic_extent)
 {
     const auto rest = ciphertext.subspan(std::min(from, ciphertext.size()));
     return rest.first(std::min(to - from, rest.size()));
 }
 
-// How the hashes of a bundle are called, and whether the older transactions' anchor is among what is hashed.
+// The names of a bundle's hashes, and whether its anchor is hashed too, as in transactions of version 5.
 struct Names {
     std::string_view bundle, compact, memos, rest;
     bool anchor = false;

@@ -12,15 +12,16 @@ namespace keldo_cli::payload::pczt
 // From when the transaction may be on the chain. Nothing if one input knows only times and another only heights.
 std::optional<std::uint32_t> lock_time_of(const Document& document);
 
-// What signatures of a transaction's transparent inputs are over (ZIP 244). What they have in common is hashed once.
+// What is signed for each of a transaction's transparent inputs (ZIP 244). What the inputs have in common is hashed
+// once.
 class Digests
 {
 public:
     // Zeros stand for what the document leaves out.
     explicit Digests(const Document& document);
 
-    // Whether the document has all that is hashed, in a version that is known here. Otherwise the digests tell two
-    // transactions apart, but aren't those that are signed.
+    // Whether the document has all that is hashed, in a version that is known here. Otherwise the digests still tell
+    // two transactions apart, but they aren't those that signers sign.
     bool is_complete() const { return is_complete_; }
 
     // Covers what the input declares.

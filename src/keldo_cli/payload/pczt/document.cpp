@@ -80,7 +80,7 @@ packed::Result<NoteVersion> NoteVersion::read(packed::Reader& reader)
 {
     if (reader.format().version == 1)
         return NoteVersion();
-    return NoteVersion{TRY(reader.read<bool>())}; // two kinds, numbered as a boolean's values are
+    return NoteVersion{TRY(reader.read<bool>())}; // there are two versions, written like a boolean
 }
 
 void NoteVersion::write(packed::Writer& writer) const

@@ -24,7 +24,7 @@ bool same(std::optional<ByteView> a, std::optional<ByteView> b)
     return a.has_value() == b.has_value() && (!a || base::equal(*a, *b));
 }
 
-// Whether this is the field that there is once of its type.
+// Whether a key consists of this type alone, as it does for types of which there is only one field.
 bool is(ByteView key, std::uint8_t type)
 {
     return key.size() == 1 && key.front() == type;
@@ -35,7 +35,8 @@ bool is_final(const Map& input)
     return input.find(input::final_script) || input.find(input::final_witness);
 }
 
-// What is left out once an input is final: everything but what it spends, what spends it, and what others wrote.
+// Whether a field may be left out once its input is final. The fields for the spent output and the final scripts have
+// to stay, and so do fields of types that aren't known here.
 bool goes_when_final(ByteView key)
 {
     constexpr std::uint8_t last_preimage = 0x0d, last_taproot = 0x18;
@@ -51,7 +52,8 @@ bool finalises(const Map& asked, const Map& returned)
 
 constexpr std::string_view changed = "PSBT response changed original transaction or review metadata";
 
-// What others signed has to stay. Signatures may go into what spends an input that became final.
+// The signatures of others have to stay. They may be missing only where an input became final, because then its final
+// scripts hold the signatures.
 Checked<void> check_kept(const Map& asked, const Map& returned)
 {
     for (const auto& [key, value] : asked) {
@@ -80,7 +82,7 @@ bool same_entries(const Map& asked, const Map& returned, MayDiffer may_differ)
 bool same_input(const Map& asked, const Map& returned)
 {
     return same_entries(asked, returned, [&](ByteView key) {
-        if (is(key, input::sequence)) // the usual one needn't be said
+        if (is(key, input::sequence)) // compared as part of the transaction; the usual one may be left out
             return true;
         const bool is_final_field = is(key, input::final_script) || is(key, input::final_witness);
         if (returned.find(key))
@@ -89,7 +91,8 @@ bool same_input(const Map& asked, const Map& returned)
     });
 }
 
-// A signer has to close what its signatures cover: it clears the first two flags, and may set the third.
+// A signer forbids changes to what its signatures cover: it may clear the first two flags, which allow changes, and set
+// the third, which tells of a signature over a single output.
 bool may_become(ByteView asked, ByteView returned)
 {
     constexpr std::uint8_t open = 3, has_single = 4;
@@ -98,8 +101,9 @@ bool may_become(ByteView asked, ByteView returned)
     return asked.size() <= 1 && returned.size() <= 1 && (cleared & ~open) == 0 && (set & ~has_single) == 0;
 }
 
-// The transaction and the signatures of others are compared already. What else may have changed, honest signers change:
-// they say that the document has the usual version, and forget whose keys the outputs have once all is signed.
+// Compares what is left after the transaction and the signatures of others. Only what honest signers change may differ:
+// they write that the document has the usual version, and leave out whose keys the outputs have once all inputs are
+// final.
 bool same_description(const Document& asked, const Document& returned)
 {
     const auto flags = [](const Document& document) {

@@ -16,7 +16,7 @@ namespace sighash
 constexpr std::uint8_t whole = 0x00, all = 0x01, none = 0x02, single = 0x03, anyone_can_pay = 0x80;
 }
 
-// What signatures of a transaction's inputs are over. What several have in common is hashed once.
+// What is signed for each of a transaction's inputs. What the inputs have in common is hashed once.
 class Digests
 {
 public:
@@ -30,7 +30,8 @@ public:
     // BIP 143.
     base::Digest witness(std::size_t input, ByteView script, std::uint8_t type) const;
 
-    // BIP 341, and BIP 342 for a spend by the script with this hash. Nothing when an output is unknown that it covers.
+    // BIP 341, and BIP 342 for a spend by the script with this hash. Nothing if the digest covers a spent output that
+    // isn't known.
     std::optional<base::Digest> taproot(std::size_t input, std::uint8_t type, std::optional<base::Digest> leaf) const;
 
 private:

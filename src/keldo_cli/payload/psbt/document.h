@@ -13,7 +13,7 @@
 namespace keldo_cli::payload::psbt
 {
 
-// What is read borrows from the bytes that it was read from.
+// Everything that is read here consists of views of the bytes that it was read from.
 using base::ByteView;
 
 template<class T>

@@ -56,7 +56,8 @@ std::optional<ByteView> last_of(const std::vector<ByteView>& items)
     return items.empty() ? std::nullopt : std::optional(items.back());
 }
 
-// The scripts given are those whose hashes the output may have.
+// How an output is spent, other than by Taproot. If the output holds a script's hash, that script has to be given;
+// otherwise there is nothing.
 std::optional<Spending> spending(ByteView spent, std::optional<ByteView> redeem_script,
                                  std::optional<ByteView> witness_script)
 {
@@ -112,7 +113,7 @@ std::vector<ByteView> of_size(const std::vector<ByteView>& items, std::initializ
     return found;
 }
 
-// What there is twice counts once.
+// The same items in the same order, but each only once.
 std::vector<ByteView> without_repeats(const std::vector<ByteView>& items)
 {
     std::set<std::string_view> seen;
@@ -129,8 +130,8 @@ bool are_checkable(const std::vector<ByteView>& signatures, const std::vector<By
     return !signatures.empty() && signatures.size() <= most && keys.size() <= most;
 }
 
-// Takes the key that made a signature out of those that may have: each signs once. Signatures mostly come in the order
-// of their keys, so the next search begins behind this one.
+// Removes the key that made a signature from those that may have made it, because each key signs once. Signatures
+// mostly come in the order of their keys, so the next search begins behind this one.
 template<class MadeIt>
 bool take_key(std::vector<ByteView>& keys, MadeIt made_it)
 {
@@ -314,7 +315,7 @@ Checked<void> InputSignatures::check_final_script_path(Views items)
     const auto leaf = leaf_hash(control.front() & 0xfe, script);
     items.resize(items.size() - 2);
     auto signatures = without_repeats(of_size(items, {64, 65}));
-    std::ranges::reverse(signatures); // a script finds the last one first
+    std::ranges::reverse(signatures); // the last one is on top of the stack, where the script takes it first
     auto keys = of_size(script::pushes(script), {32});
     std::ranges::copy_if(of_size(items, {32}), std::back_inserter(keys),
                          [&](ByteView item) { return script::names(script, item); });

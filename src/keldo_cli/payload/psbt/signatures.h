@@ -19,7 +19,7 @@ struct Spending {
     bool witness = false;
 };
 
-// A field that holds a signature, and in what words it is missed.
+// A field that holds a signature, and the refusal of an answer that lacks or changes an earlier one.
 struct SignatureField {
     std::uint8_t type;
     std::string_view missed;
@@ -44,27 +44,28 @@ public:
     // One signature in a field of its own.
     Checked<void> check(ByteView key, ByteView signature);
 
-    // What spends an input that became final: signatures, also the earlier ones, among other things.
+    // The signatures in what spends an input that became final. The earlier ones are among them.
     Checked<void> check_final();
 
     std::size_t added() const { return added_; }
 
-    // Not where the request doesn't say what is spent: then nobody here can tell what was signed.
+    // False if the request doesn't say what is spent, because then nobody here can tell what was signed.
     bool is_verified() const { return is_verified_; }
 
 private:
     using Views = std::vector<ByteView>;
 
-    // A script, which either side may know: its hash proves it.
+    // A script from the answer or the request. It doesn't matter which, because the spent output holds the script's
+    // hash.
     std::optional<ByteView> script(std::uint8_t type) const;
 
-    // Counts the new ones among the signatures of a final input. Earlier ones may be missing where the script tells
-    // that it needs no more.
+    // Counts the new ones among the signatures of a final input. Earlier ones may be missing if there are as many as
+    // the script needs.
     Checked<void> count_final(Views signatures, ByteView script);
 
     Checked<void> check_type(std::uint8_t type, std::initializer_list<std::uint8_t> usual) const;
 
-    // Each signature has to be by another one of the keys: what spends an input doesn't say by which.
+    // Each signature has to be by a different key. What spends an input doesn't say which key made which signature.
     Checked<void> check_ecdsa(const Views& signatures, const Views& keys, const std::optional<Spending>& spend) const;
     Checked<void> check_schnorr(const Views& signatures, const Views& keys, std::optional<base::Digest> leaf);
 

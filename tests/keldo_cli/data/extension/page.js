@@ -1,4 +1,4 @@
-// Whoever drives this page sends with port.postMessage, and gets what the host says from next().
+// The test that drives this page sends with port.postMessage, and gets what the host says from next().
 const port = chrome.runtime.connectNative("org.keldo.test");
 const messages = new ReadableStream({
   start(queue) {
