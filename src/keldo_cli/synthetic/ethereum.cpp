@@ -36,7 +36,7 @@ constexpr Address router = {0x3f, 0xc9, 0x1a, 0x3a, 0xfd, 0x70, 0x39, 0x5c, 0xd4
 constexpr Address multi_send = {0x38, 0x86, 0x9b, 0xf6, 0x6a, 0x61, 0xcf, 0x6b, 0xdb, 0x99,
                                 0x6a, 0x6a, 0xe4, 0x0d, 0x58, 0x53, 0xfd, 0x43, 0xb5, 0x26};
 // As a recipient, this address means the router itself.
-constexpr Address message_sender = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
+constexpr Address router_itself = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
 
 Bytes no_data(const Address&)
 {
@@ -57,7 +57,7 @@ Bytes approve(const Address&)
 Bytes swap(std::uint8_t command, abi::Value path, const Address& account)
 {
     constexpr std::uint8_t sweep = 0x04;
-    const auto swapped = abi::encode({message_sender, 1000000U, 900000U, std::move(path), true});
+    const auto swapped = abi::encode({router_itself, 1000000U, 900000U, std::move(path), true});
     const auto swept = abi::encode({second_token, account, 900000U});
     return abi::call("execute(bytes,bytes[],uint256)",
                      {abi::Value::bytes(std::array{command, sweep}),
