@@ -114,18 +114,16 @@ struct Describe {
 
     Description operator()(Psbt&& psbt) const
     {
-        auto text = base::base64(psbt.bytes, fmt::format("{}: {} bytes\nbase64: ", type.as_str(), psbt.bytes.size()));
-        return document(std::move(text), std::move(psbt));
+        return {base::base64(psbt.bytes, head(psbt) + "\nbase64: "), std::move(psbt.bytes)};
     }
-    Description operator()(Pczt&& pczt) const
+    Description operator()(Pczt&& pczt) const { return {head(pczt), std::move(pczt.bytes)}; }
+    // In front of the document, whose end may be cut off where this is kept.
+    std::string head(const SignedDocument& document) const
     {
-        return document(fmt::format("{}: {} bytes", type.as_str(), pczt.bytes.size()), std::move(pczt));
-    }
-    static Description document(std::string text, SignedDocument&& document)
-    {
-        if (!document.is_verified)
-            text += "\nnot all of its new signatures could be verified: the request leaves out what they cover";
-        return {std::move(text), std::move(document.bytes)};
+        return fmt::format("{}: {} bytes{}", type.as_str(), document.bytes.size(),
+                           document.is_verified ? ""
+                                                : "\nnot all of its new signatures could be verified: the request "
+                                                  "leaves out what they cover");
     }
     Description operator()(Signatures&& answer) const
     {
