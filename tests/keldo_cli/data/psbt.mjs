@@ -134,6 +134,12 @@ for (const [name, spoil] of Object.entries({
         psbt.finalize();
         psbt.updateInput(0, spoil(psbt.getInput(0)), true);
     }, stranger);
+add("Taproot by script, final, with more than any script is given", 0, [input(leaf)], (psbt) => {
+    psbt.sign(own);
+    psbt.finalize();
+    const { finalScriptWitness } = psbt.getInput(0);
+    psbt.updateInput(0, { finalScriptWitness: [...Array(1001).fill(new Uint8Array()), ...finalScriptWitness] }, true);
+}, "PSBT response contains no new signature");
 
 // A field whose name is longer than it may be.
 const taproot = rows.find((row) => row.name === "Taproot by key, version 0");

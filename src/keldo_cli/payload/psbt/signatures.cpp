@@ -31,15 +31,16 @@ constexpr std::unexpected stranger(std::string_view("an added PSBT signature is 
 constexpr std::unexpected another(std::string_view("an added PSBT signature isn't for this transaction"));
 constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
 
-// Nothing if the witness can't be read to its end.
+// Nothing if the witness can't be read to its end, or holds more than any script can be given.
 std::vector<ByteView> witness_items(ByteView witness)
 {
+    constexpr std::size_t most = 1000;
     std::vector<ByteView> items;
     base::Cursor rest(witness);
     const auto count = compact_size::take(rest);
     while (!rest.done()) {
         const auto item = compact_size::take_sized(rest);
-        if (!item)
+        if (!item || items.size() == most + 2) // the script, and the proof for it
             return {};
         items.push_back(*item);
     }
@@ -261,6 +262,9 @@ Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView
         return stranger;
     const auto key = key_and_leaf.first(32);
     const auto leaf = base::to_array<32>(key_and_leaf.last(32));
+    TRY(check_schnorr({signature}, {key}, leaf));
+    if (!is_verified_)
+        return {}; // anybody can have made it, so there is no point in a long search for its script
     const auto is_its_leaf = [&](const Map::Entry& field) {
         const auto& [control, value] = field;
         if (control.front() != input::taproot_leaf_script || value.empty())
@@ -271,7 +275,7 @@ Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView
     };
     if (std::ranges::none_of(request_, is_its_leaf) && std::ranges::none_of(answer_, is_its_leaf))
         return stranger;
-    return check_schnorr({signature}, {key}, leaf);
+    return {};
 }
 
 Checked<void> InputSignatures::check_final()
@@ -313,6 +317,8 @@ Checked<void> InputSignatures::check_final_script_path(Views items)
         return nothing;
     const auto control = items.back(), script = items[items.size() - 2];
     const auto leaf = leaf_hash(control.front() & 0xfe, script);
+    if (!allows(digests_.spent(number_)->script.subspan(2), control, leaf))
+        return stranger;
     items.resize(items.size() - 2);
     auto signatures = without_repeats(of_size(items, {64, 65}));
     std::ranges::reverse(signatures); // the last one is on top of the stack, where the script takes it first
@@ -322,8 +328,6 @@ Checked<void> InputSignatures::check_final_script_path(Views items)
     if (!are_checkable(signatures, keys))
         return nothing;
     TRY(count_final(signatures, script));
-    if (!allows(digests_.spent(number_)->script.subspan(2), control, leaf))
-        return stranger;
     return check_schnorr(signatures, keys, leaf);
 }
 
