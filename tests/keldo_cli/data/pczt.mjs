@@ -31,14 +31,14 @@ const since2 = (encoding, value) => (encoding === 1 ? value ?? fill(32, 0) : opt
 
 const map = (entries) => list(Object.entries(entries).sort(), ([key, value]) => bytes(key, sized(value)));
 const input = (of) => bytes(of.txid, number(of.index), option(of.sequence, number), option(of.time, number), option(of.height, number),
-    none, number(of.value), sized(of.script), option(of.redeem, sized), map(of.signatures ?? {}), byte(of.type),
+    option(of.final, sized), number(of.value), sized(of.script), option(of.redeem, sized), map(of.signatures ?? {}), byte(of.type),
     list(Object.entries(of.paths ?? {}), ([key, indices]) => bytes(key, fill(32, 0x11), list(indices, number))), none, none, none, none, none);
 const output = (of) => bytes(number(of.value), sized(of.script), none, none, none, none);
 const sapling_spend = (of) => bytes(of.cv, of.nullifier, of.rk, none, option(of.signature), none, option(of.value, number), fill(9, 0));
 const sapling_output = (of) => bytes(of.cv, of.cmu, of.key, sized(of.enc), sized(of.out), fill(9, 0));
 const sapling = (of, encoding) => bytes(list(of.spends, sapling_spend), list(of.outputs, sapling_output), signed(of.sum), since2(encoding, of.anchor), option(of.bsk));
 const action = (of, encoding) => bytes(since2(encoding, of.cv), since2(encoding, of.nullifier), since2(encoding, of.rk), option(of.signature), fill(10, 0),
-    since2(encoding, of.cmx), of.key, encoding === 1 ? [] : byte(of.memo ?? 0), sized(of.enc), sized(of.out), fill(7, 0), none);
+    since2(encoding, of.cmx), of.key, encoding === 1 ? [] : byte(of.memo ?? 0), sized(of.enc), sized(of.out), option(of.recipient), fill(6, 0), none);
 const orchard = (of, encoding, version) => bytes(list(of.actions, (each) => action(each, encoding)), byte(of.flags), number(of.sum < 0 ? -of.sum : of.sum),
     byte(of.sum < 0), since2(encoding, of.anchor), encoding === 1 ? [] : byte(version), none, none);
 function encode(of, encoding) {
@@ -179,5 +179,16 @@ const incomplete = (change) => ({ ...pools, orchard: { ...pools.orchard, actions
 for (const change of [{ cv: undefined }, { cmx: undefined }, { memo: 1 }])
     add(`both without ${Object.keys(change)}`, incomplete(change), sign(incomplete(change), 0, 1, pools), "", [2, 2], true);
 add("another amount, both without cv", incomplete({ cv: undefined }), sign({ ...incomplete({ cv: undefined }), outputs: plain.outputs }, 0, 1, pools), metadata, [2, 2]);
+
+const to = (value) => incomplete({ cmx: undefined, recipient: fill(43, value) });
+add("another recipient, both without cmx", to(1), sign(to(2), 0, 1, pools), metadata, [2, 2]);
+const moved = { ...pools.orchard, actions: pools.orchard.actions.map((each) => ({ ...each, enc: each.enc.subarray(1), out: bytes(each.enc.subarray(0, 1), each.out) })) };
+add("a ciphertext's last byte in front of the next", pools, sign({ ...pools, orchard: moved }, 0, 1, pools), metadata);
+const finished = (value) => ({ ...pair, inputs: pair.inputs.map((each, i) => (i === 0 ? each : { ...each, final: fill(9, value) })) });
+add("beside a finished input", finished(1), sign(finished(1), 0, 1));
+add("a finished input changed", finished(1), sign(finished(2), 0, 1), relaxed);
+const without_script = { ...pair, inputs: pair.inputs.map((each) => ({ ...each, redeem: undefined })) };
+add("a script that only the answer has", without_script, sign(pair, 1, 1));
+add("a script that only the request has", pair, sign(without_script, 1, 1));
 
 writeFileSync("pczt.json", "[\n" + rows.map((row) => JSON.stringify(row)).join(",\n") + "\n]\n");

@@ -38,14 +38,17 @@ std::unexpected<std::string> refuse_added(std::string_view why)
 // The signatures that a document holds, taken out of it.
 struct Signatures {
     std::vector<Map<PublicKey, Bytes>> transparent;
-    std::vector<Signature> shielded; // of Sapling, Orchard and Ironwood
+    std::vector<std::optional<Bytes>> final_scripts; // of transparent inputs that are signed to the end
+    std::vector<Signature> shielded;                 // of Sapling, Orchard and Ironwood
 };
 
 Signatures take_signatures(Document& document)
 {
     Signatures taken;
-    for (auto& input : document.transparent.inputs)
+    for (auto& input : document.transparent.inputs) {
         taken.transparent.push_back(std::exchange(input.partial_signatures, {}));
+        taken.final_scripts.push_back(std::exchange(input.script_sig, {}));
+    }
     for (auto& spend : document.sapling.spends)
         taken.shielded.push_back(std::exchange(spend.spend_auth_sig, {}));
     for (auto* const bundle : {&document.orchard, &document.ironwood})
@@ -62,7 +65,8 @@ bool keeps(const Map<PublicKey, Bytes>& asked, const Map<PublicKey, Bytes>& retu
     });
 }
 
-bool keeps(const Signature& asked, const Signature& returned)
+template<class T>
+bool keeps(const std::optional<T>& asked, const std::optional<T>& returned)
 {
     return !asked || asked == returned;
 }
@@ -76,10 +80,16 @@ bool may_become(std::uint8_t asked, std::uint8_t returned)
     return ((asked | returned) & ~(open | has_single)) == 0 && (cleared & ~open) == 0 && (set & ~has_single) == 0;
 }
 
+template<class T>
+void share(std::optional<T>& one, std::optional<T>& other)
+{
+    one = one ? one : other;
+    other = other ? other : one;
+}
+
 void share(Leavable<Hash>& one, Leavable<Hash>& other)
 {
-    one.value = one.value ? one.value : other.value;
-    other.value = other.value ? other.value : one.value;
+    share(one.value, other.value);
 }
 
 void share(Ciphertext& one, Ciphertext& other)
@@ -105,9 +115,30 @@ void share(Orchard& one, Orchard& other)
 // So before the documents are compared, each takes from the other what it lacks.
 void share(Document& one, Document& other)
 {
+    auto &some = one.transparent.inputs, &others = other.transparent.inputs;
+    for (std::size_t i = 0; i < std::min(some.size(), others.size()); ++i)
+        share(some[i].redeem_script, others[i].redeem_script);
     share(one.sapling.anchor, other.sapling.anchor);
     share(one.orchard, other.orchard);
     share(one.ironwood, other.ironwood);
+}
+
+// Compares what the digests don't tell: where one ciphertext ends and the next begins, and whom a note pays whose hash
+// is left out.
+template<class Output>
+bool is_same_output(const Output& one, const Output& other)
+{
+    const auto agree = [](const auto& a, const auto& b) { return !a || !b || *a == *b; };
+    return agree(one.recipient, other.recipient) && agree(one.value, other.value) &&
+           one.enc_ciphertext == other.enc_ciphertext && one.out_ciphertext == other.out_ciphertext;
+}
+
+bool has_same_outputs(const Document& one, const Document& other)
+{
+    const auto same_action = [](const Action& a, const Action& b) { return is_same_output(a.output, b.output); };
+    return std::ranges::equal(one.sapling.outputs, other.sapling.outputs, is_same_output<SaplingOutput>) &&
+           std::ranges::equal(one.orchard.actions, other.orchard.actions, same_action) &&
+           std::ranges::equal(one.ironwood.actions, other.ironwood.actions, same_action);
 }
 
 Checked check_signature(const Document& document, const Digests& digests, std::size_t number, const PublicKey& key,
@@ -153,11 +184,12 @@ std::expected<bool, std::string> check_answer(const Sent& sent, ByteView answer)
     const Digests digests(asked), returned_digests(returned);
     if (!digests.has_header_of(returned_digests))
         return std::unexpected("PCZT global transaction changed");
-    if (!digests.is_transaction_of(returned_digests))
+    if (!digests.is_transaction_of(returned_digests) || !has_same_outputs(asked, returned))
         return std::unexpected("PCZT transaction or review metadata changed");
     const auto kept = [](const auto& some, const auto& others) { return keeps(some, others); };
     if (!may_become(asked.global.tx_modifiable, returned.global.tx_modifiable) ||
         !std::ranges::equal(old.transparent, now.transparent, kept) ||
+        !std::ranges::equal(old.final_scripts, now.final_scripts, kept) ||
         !std::ranges::equal(old.shielded, now.shielded, kept))
         return std::unexpected("PCZT response removed original fields or relaxed restrictions");
     if (old.transparent == now.transparent && old.shielded == now.shielded)

@@ -99,6 +99,8 @@ struct Ciphertext {
     bool is_memo = false;
     Bytes bytes;
 
+    bool operator==(const Ciphertext&) const = default;
+
     static packed::Result<Ciphertext> read(packed::Reader& reader);
     void write(packed::Writer& writer) const;
 };
