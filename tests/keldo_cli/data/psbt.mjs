@@ -134,6 +134,13 @@ for (const [name, spoil] of Object.entries({
         psbt.finalize();
         psbt.updateInput(0, spoil(psbt.getInput(0)), true);
     }, stranger);
+add("two of three in P2WSH, final with one", 0, [input(spends["two of three in P2WSH"])], (psbt) => {
+    psbt.sign(own);
+    psbt.sign(third);
+    psbt.finalize();
+    const { finalScriptWitness } = psbt.getInput(0);
+    psbt.updateInput(0, { finalScriptWitness: finalScriptWitness.toSpliced(1, 1, new Uint8Array()) }, true);
+}, "a PSBT input is final with fewer signatures than it needs");
 add("Taproot by script, final, with more than any script is given", 0, [input(leaf)], (psbt) => {
     psbt.sign(own);
     psbt.finalize();

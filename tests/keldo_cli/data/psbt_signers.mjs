@@ -149,10 +149,9 @@ const spent_by = (...signatures) => [begun, change(begun, (global, input) => {
 })];
 add("two of three, final", second("two of three"));
 add("two of three by one of three leaves, final", second("two of three by leaves"));
-add("two of three, final without the earlier signature", spent_by(own_one, own_one),
-    { refusal: "existing PSBT signature removed or changed" });
-add("two of three, final with the earlier signature alone", spent_by(earlier, earlier),
-    { refusal: "PSBT response contains no new signature" });
+const too_few = "a PSBT input is final with fewer signatures than it needs";
+add("two of three, final without the earlier signature", spent_by(own_one, own_one), { refusal: too_few });
+add("two of three, final with the earlier signature alone", spent_by(earlier, earlier), { refusal: too_few });
 
 const joined = sign(request("P2WPKH", "P2WPKH of another"), "P2WPKH of another", { signer: other });
 const both = sign(joined, "P2WPKH");

@@ -29,6 +29,7 @@ constexpr SignatureField signature_fields[] = {
 constexpr std::unexpected malformed(std::string_view("an added PSBT signature is malformed"));
 constexpr std::unexpected stranger(std::string_view("an added PSBT signature is by a key that can't spend its input"));
 constexpr std::unexpected another(std::string_view("an added PSBT signature isn't for this transaction"));
+constexpr std::unexpected too_few(std::string_view("a PSBT input is final with fewer signatures than it needs"));
 constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
 
 // Nothing if the witness can't be read to its end, or holds more than any script can be given.
@@ -187,12 +188,11 @@ Checked<void> InputSignatures::check_key_path(ByteView signature)
 
 Checked<void> InputSignatures::count_final(Views signatures, ByteView script)
 {
-    const bool is_enough = signatures.size() >= script::multisig_threshold(script).value_or(0);
+    if (signatures.size() < script::multisig_threshold(script).value_or(0))
+        return too_few;
     for (const auto& [key, value] : request_)
-        if (const auto* const earlier = signature_field(key);
-            earlier != nullptr &&
-            std::erase_if(signatures, [&](ByteView one) { return base::equal(one, value); }) == 0 && !is_enough)
-            return std::unexpected(earlier->missed);
+        if (signature_field(key) != nullptr)
+            std::erase_if(signatures, [&](ByteView one) { return base::equal(one, value); });
     added_ += signatures.size();
     return {};
 }
