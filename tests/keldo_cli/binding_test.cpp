@@ -353,7 +353,8 @@ void expect_judgements(std::string_view file, UrMessage (*message)(base::Bytes d
         const auto checked = check_response(request, document("answer"));
         EXPECT_EQ(refusal(checked), expected.empty() ? "" : "protocol: " + expected);
         if (checked) {
-            EXPECT_EQ(describe(*checked).text.contains("could be verified"), row.value("unverified", false));
+            EXPECT_EQ(describe(*checked).text.contains(" bytes\nnot all of its new signatures could be verified"),
+                      row.value("unverified", false));
         }
         const auto of_codes = row.value("byCodes", expected);
         EXPECT_EQ(refusal(check_qr_response(request, document("answer"))),

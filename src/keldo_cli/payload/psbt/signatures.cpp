@@ -41,7 +41,7 @@ std::vector<ByteView> witness_items(ByteView witness)
     const auto count = compact_size::take(rest);
     while (!rest.done()) {
         const auto item = compact_size::take_sized(rest);
-        if (!item || items.size() == most + 2) // the script, and the proof for it
+        if (!item || items.size() == most + 2) // two are the script itself, and the proof that the output allows it
             return {};
         items.push_back(*item);
     }
