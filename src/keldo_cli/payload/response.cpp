@@ -117,7 +117,7 @@ struct Describe {
         return {base::base64(psbt.bytes, head(psbt) + "\nbase64: "), std::move(psbt.bytes)};
     }
     Description operator()(Pczt&& pczt) const { return {head(pczt), std::move(pczt.bytes)}; }
-    // In front of the document, whose end may be cut off where this is kept.
+    // Stands before the document, because proposals keep only the beginning of a long description.
     std::string head(const SignedDocument& document) const
     {
         return fmt::format("{}: {} bytes{}", type.as_str(), document.bytes.size(),

@@ -38,7 +38,7 @@ std::unexpected<std::string> refuse_added(std::string_view why)
 // The signatures that a document holds, taken out of it.
 struct Signatures {
     std::vector<Map<PublicKey, Bytes>> transparent;
-    std::vector<std::optional<Bytes>> final_scripts; // of transparent inputs that are signed to the end
+    std::vector<std::optional<Bytes>> final_scripts; // of transparent inputs that are finished
     std::vector<Signature> shielded;                 // of Sapling, Orchard and Ironwood
 };
 
@@ -123,8 +123,8 @@ void share(Document& one, Document& other)
     share(one.ironwood, other.ironwood);
 }
 
-// Compares what the digests don't tell: where one ciphertext ends and the next begins, and whom a note pays whose hash
-// is left out.
+// Compares what the digests leave open. They don't show where one ciphertext ends and the next begins. And if the hash
+// of a note is left out, only the recipient and the value say what it pays.
 template<class Output>
 bool is_same_output(const Output& one, const Output& other)
 {

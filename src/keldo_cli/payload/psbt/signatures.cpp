@@ -32,7 +32,7 @@ constexpr std::unexpected another(std::string_view("an added PSBT signature isn'
 constexpr std::unexpected too_few(std::string_view("a PSBT input is final with fewer signatures than it needs"));
 constexpr std::unexpected nothing(std::string_view("PSBT response contains no new signature"));
 
-// Nothing if the witness can't be read to its end, or holds more than any script can be given.
+// Nothing if the witness can't be read to its end, or has more items than a script can take.
 std::vector<ByteView> witness_items(ByteView witness)
 {
     constexpr std::size_t most = 1000;
@@ -41,7 +41,7 @@ std::vector<ByteView> witness_items(ByteView witness)
     const auto count = compact_size::take(rest);
     while (!rest.done()) {
         const auto item = compact_size::take_sized(rest);
-        if (!item || items.size() == most + 2) // two are the script itself, and the proof that the output allows it
+        if (!item || items.size() == most + 2) // the last two are the script and its proof
             return {};
         items.push_back(*item);
     }
@@ -264,7 +264,7 @@ Checked<void> InputSignatures::check_script_path(ByteView key_and_leaf, ByteView
     const auto leaf = base::to_array<32>(key_and_leaf.last(32));
     TRY(check_schnorr({signature}, {key}, leaf));
     if (!is_verified_)
-        return {}; // anybody can have made it, so there is no point in a long search for its script
+        return {}; // without a valid signature, the search below could be made to take minutes
     const auto is_its_leaf = [&](const Map::Entry& field) {
         const auto& [control, value] = field;
         if (control.front() != input::taproot_leaf_script || value.empty())
