@@ -43,7 +43,8 @@ base::ByteArray<65> signature_in(std::string_view output)
     if (at == std::string_view::npos)
         throw std::runtime_error("there is no signature in the output");
     output.remove_prefix(at + label.size());
-    const auto signature = base::exact<65>(base::unhex(output.substr(0, 2 * 65)).value_or(base::Bytes()));
+    const auto digits = output.substr(0, output.find_first_of("\r\n"));
+    const auto signature = base::exact<65>(base::unhex(digits).value_or(base::Bytes()));
     if (!signature)
         throw std::runtime_error("this is no signature of an Ethereum transaction");
     return *signature;

@@ -138,6 +138,8 @@ TEST_F(Signing, IsConfirmedByAProgramThatKnowsOnlyWhatWasAskedAndAnswered)
         {"ethereum", psbt, answer, "check-answer: this is no transaction that can be read: "},
         {"ethereum", asked, asked, "check-answer: there is no signature in the output\n"},
         {"ethereum", asked, file("short", "signature[0]: 00"), "check-answer: this is no signature of an Ethereum"},
+        {"ethereum", asked, file("long", "signature[0]: " + std::string(132, '1')),
+         "check-answer: this is no signature"},
         {"bitcoin", psbt, psbt, "check-answer: the PSBT is cut off or damaged\n"},
         {"bitcoin", asked, asked, "check-answer: this is no PSBT\n"},
     };
