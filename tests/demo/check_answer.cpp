@@ -72,7 +72,9 @@ void ethereum(const std::string& transaction, const std::string& output)
     for (const auto& field : shown.fields)
         fmt::print("   {}: {}\n", field.common.label, field.common.fallback_text);
 
-    const auto signature = signature_in(output);
+    auto signature = signature_in(output);
+    if (auto& number = signature.back(); number > 1) // of a legacy transaction, which counts from an odd number
+        number = (number + 1) % 2;
     const auto key =
         base::secp256k1::recover({base::to_array<64>(signature), signature.back()}, base::keccak256(bytes));
     if (!key)
