@@ -71,7 +71,8 @@ std::string escape_json(std::string_view json)
 
 std::string neutralize_message(std::string_view message)
 {
-    // Lines break at plain spaces alone, and a terminal would begin a new one in the middle of anything else.
+    // These look like spaces, but `wrap` breaks no line at them: the terminal would, and a sentence from outside could
+    // stand on a line of its own.
     constexpr std::u32string_view other_blanks = U"\u00a0\u115f\u1160\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006"
                                                  U"\u2007\u2008\u2009\u200a\u202f\u205f\u2800\u3000\u3164\uffa0";
     constexpr std::size_t longest = 512;
