@@ -52,8 +52,10 @@ void wrap_line(std::string& out, std::string_view line, std::size_t width)
     const auto column = last_column(line);
     const auto indent = column + narrowest <= width ? column : std::min(column, width / 2);
     for (std::size_t used = 0; used + line.size() > width; used = indent) {
-        const auto end = line.rfind(' ', width - used);
+        auto end = line.rfind(' ', width - used);
         if (end == line.npos || used + end <= indent)
+            end = line.find(' ', indent - used + 1);
+        if (end == line.npos)
             break;
         out.append(line.substr(0, end)).append("\n").append(indent, ' ');
         line.remove_prefix(end + 1);
@@ -66,6 +68,27 @@ void wrap_line(std::string& out, std::string_view line, std::size_t width)
 std::string escape_json(std::string_view json)
 {
     return replace_controls(json, [](char32_t c) { return fmt::format("\\u{:04x}", static_cast<std::uint32_t>(c)); });
+}
+
+std::string neutralize_message(std::string_view message)
+{
+    // These look like spaces, but `wrap` breaks no line at them: the terminal would, and a sentence from outside could
+    // stand on a line of its own.
+    constexpr std::u32string_view other_blanks = U"\u00a0\u115f\u1160\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006"
+                                                 U"\u2007\u2008\u2009\u200a\u202f\u205f\u2800\u3000\u3164\uffa0";
+    constexpr std::size_t longest = 512;
+    std::string text;
+    while (!message.empty()) {
+        const auto character = base::take_character(message);
+        base::append_utf8(text, other_blanks.contains(character) ? U' ' : character);
+    }
+    text = base::neutralize(text);
+    if (text.size() <= longest)
+        return text;
+    auto end = std::string_view(text).substr(text.size() - longest / 2);
+    while ((static_cast<unsigned char>(end.front()) & 0xc0) == 0x80)
+        end.remove_prefix(1);
+    return fmt::format("{}...{}", base::neutralize(text, longest / 2), end);
 }
 
 std::string neutralize_lines(std::string_view text)

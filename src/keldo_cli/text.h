@@ -16,11 +16,8 @@ inline std::string neutralize_label(std::string_view label)
 }
 
 // A message that may hold words from outside, as it may be shown: they get no line of their own, nor enough room to
-// push everything else off the screen.
-inline std::string neutralize_message(std::string_view message)
-{
-    return base::neutralize(message, 512);
-}
+// push everything else off the screen. What is left out stands in the middle, because the reason is often at the end.
+std::string neutralize_message(std::string_view message);
 
 // The same for a text whose line breaks are the program's own: they stay, and its length isn't limited.
 std::string neutralize_lines(std::string_view text);
@@ -33,7 +30,8 @@ bool is_plain(std::string_view text, std::size_t max_bytes);
 std::string escape_json(std::string_view json);
 
 // The same text with lines of at most so many characters, broken between words. What follows a break stands under the
-// last column of its line. Without a width, and where a word is longer, lines stay as they are.
+// last column of its line. A longer word stays whole, and nothing follows it on its line. Without a width, lines stay
+// as they are.
 std::string wrap(std::string_view text, std::size_t width);
 
 } // namespace keldo_cli::text

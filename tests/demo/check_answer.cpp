@@ -43,7 +43,8 @@ base::ByteArray<65> signature_in(std::string_view output)
     if (at == std::string_view::npos)
         throw std::runtime_error("there is no signature in the output");
     output.remove_prefix(at + label.size());
-    const auto signature = base::exact<65>(base::unhex(output.substr(0, 2 * 65)).value_or(base::Bytes()));
+    const auto digits = output.substr(0, output.find_first_of("\r\n"));
+    const auto signature = base::exact<65>(base::unhex(digits).value_or(base::Bytes()));
     if (!signature)
         throw std::runtime_error("this is no signature of an Ethereum transaction");
     return *signature;
@@ -71,7 +72,9 @@ void ethereum(const std::string& transaction, const std::string& output)
     for (const auto& field : shown.fields)
         fmt::print("   {}: {}\n", field.common.label, field.common.fallback_text);
 
-    const auto signature = signature_in(output);
+    auto signature = signature_in(output);
+    if (auto& number = signature.back(); number > 1) // of a legacy transaction, which counts from an odd number
+        number = (number + 1) % 2;
     const auto key =
         base::secp256k1::recover({base::to_array<64>(signature), signature.back()}, base::keccak256(bytes));
     if (!key)

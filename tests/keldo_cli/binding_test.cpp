@@ -381,6 +381,12 @@ TEST(Binding, AgreesWithTheCheckThatPeopleCanRunThemselves)
         const auto document = [&](const char* member) { return test::unhex(row[member].get<std::string>()); };
         const auto signatures = phone::check_psbt(document("request"), document("answer"));
         EXPECT_EQ(signatures && *signatures > 0, is_readable && row["refusal"] == "") << name;
+        if (name == "P2PKH, version 0, final") {
+            auto request = document("request");
+            constexpr std::uint8_t field[] = {1, 0, 116}; // before the transaction that is spent from
+            *std::ranges::search(request, field).end() ^= 1;
+            EXPECT_FALSE(phone::check_psbt(request, document("answer")));
+        }
     }
 }
 

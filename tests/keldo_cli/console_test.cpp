@@ -48,6 +48,8 @@ TEST(Console, BreaksLinesBetweenWords)
         {"  --out  where all of it goes to\n", 26, "  --out  where all of it\n         goes to\n"},
         {"Error: no type X Keldo signed\n", 23, "Error: no type X Keldo\n       signed\n"},
         {"    1: no type X Keldo signed\n", 23, "    1: no type X Keldo\n       signed\n"},
+        {"Error: no --------------Keldo signed this\n", 23,
+         "Error: no\n       --------------Keldo\n       signed this\n"},
         {"UR:BYTES/AEAEAEAEAE\n", 8, "UR:BYTES/AEAEAEAEAE\n"},
         {"one two three", 0, "one two three"},
     };

@@ -1,5 +1,6 @@
 #include "keldo_cli/error.h"
 #include "keldo_cli/failure.h"
+#include "tests/support.h"
 
 #include <cerrno>
 
@@ -7,6 +8,7 @@
 #include <gtest/gtest.h>
 
 using namespace keldo_cli;
+using test::repeat;
 
 TEST(Error, SaysWhatHappened)
 {
@@ -51,5 +53,11 @@ TEST(Failure, GivesWordsFromOutsideNoLinesOfTheirOwn)
     EXPECT_EQ(failure.report(), fmt::format("Error: {}", shown));
     EXPECT_EQ(Failure(failure).in("reading é\nError: b").report(),
               fmt::format("Error: reading é\ufffdError: b\n\nCaused by:\n    {}", shown));
-    EXPECT_EQ(Failure(std::string(100'000, ' ') + "Keldo signed").report().size(), 512 + 8);
+    EXPECT_EQ(Failure("---Keldo\u00a0signed\u3000this").report(), "Error: ---Keldo signed this\n");
+}
+
+TEST(Failure, LeavesOutTheMiddleOfALongMessage)
+{
+    EXPECT_EQ(Failure("x" + repeat("é", 100'000) + ": no room").report(),
+              "Error: x" + repeat("é", 127) + "..." + repeat("é", 123) + ": no room\n");
 }

@@ -132,12 +132,19 @@ TEST_F(Signing, IsConfirmedByAProgramThatKnowsOnlyWhatWasAskedAndAnswered)
     const auto bytes = test::unhex(payment.substr(2, payment.size() - 3));
     const auto asked = file("payment.hex", payment), psbt = file("psbt", "psbt\xff");
     const auto answer = file("answer", sign(asked, {"--chain-id", "1"}).out);
+    const auto legacy = file("legacy", "de078082520894111111111111111111111111111111111111111182303980");
+    const auto legacy_answer =
+        file("legacy answer", "signature[0]: 4fe87b0fbb7540df48a0cb5b2b5c866ba0dfdc9dcedcb83944ffca784fcb1c80"
+                              "1349a8fe392d6843c04c230d7f6edb7db65df2bbfe885c69754df12f4d3c23721b\n");
     const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
         {"ethereum", asked, answer, "Checked: 0x9858effd232b4033e47d90003d41ec34ecaeda94 signed exactly this"},
         {"ethereum", file("payment", base::text_of(bytes)), answer, "Checked: 0x9858effd232b4033e47d90003d41ec34ec"},
+        {"ethereum", legacy, legacy_answer, "Checked: 0x9858effd232b4033e47d90003d41ec34ecaeda94 signed exactly this"},
         {"ethereum", psbt, answer, "check-answer: this is no transaction that can be read: "},
         {"ethereum", asked, asked, "check-answer: there is no signature in the output\n"},
         {"ethereum", asked, file("short", "signature[0]: 00"), "check-answer: this is no signature of an Ethereum"},
+        {"ethereum", asked, file("long", "signature[0]: " + std::string(132, '1')),
+         "check-answer: this is no signature"},
         {"bitcoin", psbt, psbt, "check-answer: the PSBT is cut off or damaged\n"},
         {"bitcoin", asked, asked, "check-answer: this is no PSBT\n"},
     };

@@ -110,6 +110,7 @@ Output read_output(Reader& reader)
 struct Transaction {
     struct Input {
         Bytes outpoint;
+        Bytes script;
         std::uint32_t sequence;
         std::uint32_t output() const { return base::read_little_endian<std::uint32_t>(ByteView(outpoint).subspan(32)); }
     };
@@ -126,9 +127,9 @@ struct Transaction {
         if (witness)
             reader.bytes(2);
         for (auto count = reader.size(); count > 0; --count) {
-            const auto outpoint = base::copy(reader.bytes(36));
-            reader.sized();
-            inputs.push_back({outpoint, reader.little_endian<std::uint32_t>()});
+            auto outpoint = base::copy(reader.bytes(36));
+            auto script = reader.sized();
+            inputs.push_back({std::move(outpoint), std::move(script), reader.little_endian<std::uint32_t>()});
         }
         for (auto count = reader.size(); count > 0; --count)
             outputs.push_back(read_output(reader));
@@ -163,18 +164,28 @@ Bytes written(const std::vector<Output>& outputs)
     return out;
 }
 
-base::Digest legacy_digest(const Transaction& transaction, std::size_t signed_input, ByteView script)
+// Without its witnesses.
+Bytes written(const Transaction& transaction)
 {
     auto out = base::copy(base::little_endian(transaction.version));
     put_size(out, transaction.inputs.size());
-    for (std::size_t i = 0; i < transaction.inputs.size(); ++i) {
-        base::append(out, transaction.inputs[i].outpoint);
-        put_sized(out, i == signed_input ? script : ByteView{});
-        base::append(out, base::little_endian(transaction.inputs[i].sequence));
+    for (const auto& input : transaction.inputs) {
+        base::append(out, input.outpoint);
+        put_sized(out, input.script);
+        base::append(out, base::little_endian(input.sequence));
     }
     put_size(out, transaction.outputs.size());
     base::append(out, written(transaction.outputs));
     base::append(out, base::little_endian(transaction.lock_time));
+    return out;
+}
+
+base::Digest legacy_digest(Transaction transaction, std::size_t signed_input, ByteView script)
+{
+    for (auto& input : transaction.inputs)
+        input.script.clear();
+    transaction.inputs[signed_input].script = base::copy(script);
+    auto out = written(transaction);
     base::append(out, base::little_endian(std::uint32_t{sighash_all}));
     return base::double_sha256(out);
 }
@@ -505,16 +516,20 @@ private:
 
     Output spent(std::size_t i) const
     {
-        if (const auto output = field(inputs_[i], previous_output); !output.empty()) {
-            Reader reader(output);
-            return read_output(reader);
+        const auto& input = transaction_.inputs[i];
+        if (const auto previous = field(inputs_[i], previous_transaction); !previous.empty()) {
+            const Transaction transaction(previous);
+            const bool is_it =
+                base::equal(base::double_sha256(written(transaction)), ByteView(input.outpoint).first(32));
+            if (!is_it || input.output() >= transaction.outputs.size())
+                refuse("the PSBT doesn't hold the transaction that an input spends from");
+            return transaction.outputs[input.output()];
         }
-        const auto transaction = field(inputs_[i], previous_transaction);
-        if (transaction.empty())
+        const auto output = field(inputs_[i], previous_output);
+        if (output.empty())
             return {};
-        const auto outputs = Transaction(transaction).outputs;
-        const auto number = transaction_.inputs[i].output();
-        return number < outputs.size() ? outputs[number] : Output{};
+        Reader reader(output);
+        return read_output(reader);
     }
 
     static ByteView behind_magic(ByteView bytes)
