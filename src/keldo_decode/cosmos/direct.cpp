@@ -264,12 +264,12 @@ bool is_transaction(ByteView document)
 {
     if (const auto doc = exact(document, any_sign_doc, "SignDoc"))
         return !doc->text(3).empty();
-    constexpr std::string_view account = R"({"account_number":")", chain = R"(","chain_id":")";
     constexpr std::string_view textual = "\xa1\x01"; // a list of what is shown to people, in CBOR
     const auto text = base::text_of(document);
-    const auto found = text.find(chain);
     if (text.starts_with(textual))
         return true;
+    constexpr std::string_view account = R"({"account_number":")", chain = R"(","chain_id":")";
+    const auto found = text.find(chain);
     return text.starts_with(account) && found != text.npos && text.substr(found + chain.size(), 1) != "\"";
 }
 
