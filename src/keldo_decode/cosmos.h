@@ -14,8 +14,8 @@ namespace keldo_decode::cosmos
 Result<std::string> secp256k1_address(std::string_view prefix, const base::ByteArray<33>& public_key);
 Result<std::string> ml_dsa65_address(std::string_view prefix, base::ByteView public_key);
 
-// Whether a document to sign is a transaction, in either form. A transaction names its chain, which a mere message
-// doesn't.
+// Whether a document to sign is a transaction, in any form that chains take, also in those that have no review here. A
+// transaction names its chain, which a mere message doesn't.
 bool is_transaction(base::ByteView document);
 
 // Adds the rows with which the reviews of both forms end.

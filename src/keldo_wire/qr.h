@@ -97,7 +97,8 @@ private:
     std::string single_;
 };
 
-// All texts of a message that a reader needs who misses none. Fragments are longer than usual where it is a long one.
+// The texts of a message, one for each fragment: enough for a reader who misses none. The fragments of a long message
+// are longer than usual.
 Result<std::vector<std::string>> encode_parts(UrType type, base::ByteView body, std::size_t usual_fragment = 250);
 
 // Either a whole message is there, or `received` of its `expected` fragments are known.

@@ -370,8 +370,8 @@ TEST(Binding, ComparesAReturnedPsbtAndVerifiesWhatWasAdded)
         });
 }
 
-// That check is written separately from the coordinator, reads only PSBTs of version 0, and runs only the usual
-// scripts.
+// That check shares nothing with the coordinator's but the reading of scripts. It takes only PSBTs of version 0 and the
+// usual scripts.
 TEST(Binding, AgreesWithTheCheckThatPeopleCanRunThemselves)
 {
     for (const auto& row : nlohmann::json::parse(test::data("psbt.json"))) {

@@ -23,11 +23,12 @@ using urtypes::EthDataType;
 
 // The numbers to which phones may add the recovery id in the last byte of a legacy transaction's signature. They depend
 // on the chain, which phones take from the transaction, if it names one, or from the request.
-std::vector<std::uint8_t> legacy_recovery_bases(std::optional<std::uint64_t> own_chain, std::uint64_t chain_id)
+std::vector<std::uint8_t> legacy_recovery_bases(std::optional<std::uint64_t> own_chain, std::uint64_t requested_chain)
 {
-    if (own_chain && chain_id <= keldo_keys::last_legacy_chain)
-        return {keldo_keys::legacy_recovery_base(chain_id)};
-    return {keldo_keys::legacy_recovery_base(chain_id), 0, 27};
+    const auto usual = keldo_keys::legacy_recovery_base(own_chain.value_or(requested_chain));
+    if (own_chain && *own_chain <= keldo_keys::last_legacy_chain)
+        return {usual};
+    return {usual, 0, 27};
 }
 
 void read_typed_data(const urtypes::EthSignRequest& request, Asked& out)
@@ -54,8 +55,8 @@ void read_transaction(const urtypes::EthSignRequest& request, Asked& out)
         (own_chain && request.chain_id && own_chain != request.chain_id))
         out.refusal = "malformed payload: " + std::string(keldo_decode::ethereum::other_label);
     out.messages.front().bytes = base::copy(base::keccak256(request.sign_data));
-    out.recovery_bases = is_typed ? std::vector<std::uint8_t>{0}
-                                  : legacy_recovery_bases(own_chain, own_chain.value_or(request.chain_id.value_or(1)));
+    out.recovery_bases =
+        is_typed ? std::vector<std::uint8_t>{0} : legacy_recovery_bases(own_chain, request.chain_id.value_or(1));
 }
 
 // Why the answer to a request can't come as codes; empty if it can. The request has to name its account, and to have a

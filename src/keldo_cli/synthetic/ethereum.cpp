@@ -29,14 +29,12 @@ using quorvant_ethereum::Address;
 constexpr std::uint64_t sepolia = 11155111;
 constexpr std::uint64_t deadline = 2000000000;
 
-constexpr Address burned = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xde, 0xad};
+constexpr auto burned = base::address("0x000000000000000000000000000000000000dEaD");
 constexpr Address token = filled<20>(0x11), second_token = filled<20>(0x22), safe = filled<20>(0x33);
-constexpr Address router = {0x3f, 0xc9, 0x1a, 0x3a, 0xfd, 0x70, 0x39, 0x5c, 0xd4, 0x96,
-                            0xc6, 0x47, 0xd5, 0xa6, 0xcc, 0x9d, 0x4b, 0x2b, 0x7f, 0xad};
-constexpr Address multi_send = {0x38, 0x86, 0x9b, 0xf6, 0x6a, 0x61, 0xcf, 0x6b, 0xdb, 0x99,
-                                0x6a, 0x6a, 0xe4, 0x0d, 0x58, 0x53, 0xfd, 0x43, 0xb5, 0x26};
+constexpr auto router = base::address("0x3fC91A3afd70395Cd496C647d5a6CC9D4B2b7FAD");
+constexpr auto multi_send = base::address("0x38869bf66a61cF6bDB996A6aE40D5853Fd43B526");
 // As a recipient, this address means the router itself.
-constexpr Address router_itself = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
+constexpr auto router_itself = base::address("0x0000000000000000000000000000000000000002");
 
 Bytes no_data(const Address&)
 {

@@ -27,16 +27,14 @@ constexpr Field sign_doc_fields[] = {
     {2, Type::Bytes, "auth_info_bytes", "", Show::Hidden},
     {3, Type::Text, "chain_id", "Chain ID"},
     {4, Type::Uint64, "account_number", "Account number"},
-};
-constexpr Table sign_doc{sign_doc_fields};
-
-// What is signed where somebody else pays the fee ("direct aux") begins with the same fields, but for the second: it
-// holds the signer's key.
-constexpr Field any_sign_doc_fields[] = {
-    sign_doc_fields[0],      sign_doc_fields[1], sign_doc_fields[2], sign_doc_fields[3], {5, Type::Uint64, "sequence"},
+    {5, Type::Uint64, "sequence"},
     {6, Type::Bytes, "tip"},
 };
-constexpr Table any_sign_doc{any_sign_doc_fields};
+constexpr Table sign_doc{std::span(sign_doc_fields).first(4)};
+
+// Also takes what is signed where somebody else pays the fee ("direct aux"). That document has all six fields, and the
+// second one holds the signer's key.
+constexpr Table any_sign_doc{sign_doc_fields};
 
 constexpr Field tx_body_fields[] = {
     {1, Type::Record, "messages", "Message", Show::Messages, &any, true},
@@ -264,12 +262,12 @@ bool is_transaction(ByteView document)
 {
     if (const auto doc = exact(document, any_sign_doc, "SignDoc"))
         return !doc->text(3).empty();
-    constexpr std::string_view account = R"({"account_number":")", chain = R"(","chain_id":")";
     constexpr std::string_view textual = "\xa1\x01"; // a list of what is shown to people, in CBOR
     const auto text = base::text_of(document);
-    const auto found = text.find(chain);
     if (text.starts_with(textual))
         return true;
+    constexpr std::string_view account = R"({"account_number":")", chain = R"(","chain_id":")";
+    const auto found = text.find(chain);
     return text.starts_with(account) && found != text.npos && text.substr(found + chain.size(), 1) != "\"";
 }
 
