@@ -103,8 +103,10 @@ std::string HelperStream::reason() const
     if (!program_.errors)
         return "; it says why above";
     base::ByteArray<4096> buffer;
-    const auto length = std::max<ssize_t>(::read(program_.errors.number(), buffer.data(), buffer.size()), 0);
-    const auto said = base::trim(base::text_of(base::ByteView(buffer).first(static_cast<std::size_t>(length))));
+    std::string all;
+    for (ssize_t length = 0; (length = ::read(program_.errors.number(), buffer.data(), buffer.size())) > 0;)
+        all += base::text_of(base::ByteView(buffer).first(static_cast<std::size_t>(length)));
+    const auto said = base::trim(all);
     return ": " + base::neutralize(said.substr(said.rfind('\n') + 1), 256);
 }
 

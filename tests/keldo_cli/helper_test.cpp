@@ -101,6 +101,8 @@ TEST(Helper, SaysThatTheCompanionFailedBeforeItReachedThePhone)
             outcome = write(unread, "x");
         EXPECT_EQ(outcome, error);
     }
+    auto chatty = start("yes 2>/dev/null | head -c 9000 >&2; echo no radio >&2; exit 1");
+    EXPECT_EQ(read(chatty), ended + ": no radio");
     auto verbose = start("yes 2>/dev/null | head -c 1000000 >&2; exit 1");
     EXPECT_EQ(read(verbose), ended + ": y") << "nobody reads what it says, and it goes on";
     helper::messages = process::Errors::Shown;
