@@ -18,9 +18,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const auto try_with = [&](const auto& check_answer) {
         if (!check_answer)
             return;
-        for (const auto road : {Road::Session, Road::Codes}) {
-            (void)(*check_answer)(answer, road);
-            if ((*check_answer)(*request, road))
+        for (const auto arrival : {Arrival::Session, Arrival::Codes}) {
+            (void)(*check_answer)(answer, arrival);
+            if ((*check_answer)(*request, arrival))
                 std::abort(); // the request itself is no answer: nothing in it is signed
         }
     };

@@ -19,7 +19,7 @@ namespace keldo_cli::payload
 
 // How an answer came: in the session that its request opened, which vouches for the phone, or as codes that anybody may
 // have shown.
-enum class Road : std::uint8_t { Session, Codes };
+enum class Arrival : std::uint8_t { Session, Codes };
 
 // A whole transaction that came back with its signatures.
 struct SignedDocument {
@@ -42,7 +42,7 @@ using Response = std::variant<Psbt, Pczt, Signatures, HyperCore>;
 
 // Compares a document that came back with the one that was sent. Tells whether its new signatures were verified, which
 // takes the whole transaction, or why it is refused.
-using CheckDocument = std::function<std::expected<bool, std::string>(base::ByteView answer, Road road)>;
+using CheckDocument = std::function<std::expected<bool, std::string>(base::ByteView answer, Arrival arrival)>;
 
 // An answer as it came, with what has been read of it.
 struct Answer {

@@ -32,7 +32,7 @@ struct Asked {
     std::optional<keldo_wire::urtypes::RequestId> request_id = {};
     std::vector<Message> messages = {};            // one signature over each
     std::vector<std::uint8_t> recovery_bases = {}; // Ethereum signatures end with one of these plus the recovery id
-    std::function<Result<void>(Response&, Road)> check_document = {}; // in place of all these, for a whole document
+    std::function<Result<void>(Response&, Arrival)> check_document = {}; // in place of all these, for a whole document
 
     std::string refusal = {}; // why it may not be sent: it isn't what it is called, or no answer could be checked
     std::string unbound = {}; // why an answer that comes as codes couldn't be tied to this request

@@ -26,15 +26,15 @@ bool may_sign(const SignerRule& rule, const Message& message, base::ByteView key
            });
 }
 
-std::unexpected<Error> other_signer(const SignerRule& rule, Road road)
+std::unexpected<Error> other_signer(const SignerRule& rule, Arrival arrival)
 {
-    return refuse(fmt::format("{}{} signer mismatch", rule.chain, road == Road::Codes ? " QR" : ""));
+    return refuse(fmt::format("{}{} signer mismatch", rule.chain, arrival == Arrival::Codes ? " QR" : ""));
 }
 
 // The key that made the signature follows from it, but depends on the number to which the recovery id was added. So all
 // numbers that phones may use are tried.
 Result<void> check_recovered(const SignerRule& rule, const Message& message, const Asked& asked,
-                             base::ByteView signature, Road road)
+                             base::ByteView signature, Arrival arrival)
 {
     std::string_view refusal;
     bool has_key = false;
@@ -46,7 +46,7 @@ Result<void> check_recovered(const SignerRule& rule, const Message& message, con
         refusal = recovered ? refusal : recovered.error();
     }
     if (has_key)
-        return other_signer(rule, road);
+        return other_signer(rule, arrival);
     return refuse(std::string(refusal));
 }
 
@@ -62,17 +62,17 @@ Result<void> verify(const SignerRule& rule, base::ByteView key, const Message& m
 }
 
 Result<void> check_signature(const SignerRule& rule, const Message& message, const Asked& asked,
-                             const Signatures& answer, base::ByteView signature, Road road)
+                             const Signatures& answer, base::ByteView signature, Arrival arrival)
 {
     if (rule.recovers)
-        return check_recovered(rule, message, asked, signature, road);
+        return check_recovered(rule, message, asked, signature, arrival);
     if (answer.public_key && !may_sign(rule, message, *answer.public_key))
-        return other_signer(rule, road);
+        return other_signer(rule, arrival);
     if (answer.public_key)
         return verify(rule, *answer.public_key, message, signature);
     // Without the key, a signature can't be verified against an address. In a session it is accepted all the same,
     // because the session vouches for the phone.
-    if (rule.has_address != nullptr && road == Road::Codes)
+    if (rule.has_address != nullptr && arrival == Arrival::Codes)
         return refuse(fmt::format("missing {} public key", rule.chain));
     if (rule.has_address != nullptr)
         return {};
@@ -83,7 +83,7 @@ Result<void> check_signature(const SignerRule& rule, const Message& message, con
     return verified;
 }
 
-Result<void> check_signatures(const Request& request, const Signatures& answer, Road road)
+Result<void> check_signatures(const Request& request, const Signatures& answer, Arrival arrival)
 {
     const auto& messages = request.asked().messages;
     if (answer.signatures.size() != messages.size())
@@ -91,20 +91,20 @@ Result<void> check_signatures(const Request& request, const Signatures& answer, 
                                   messages.size()));
     const auto& rule = request.type().signer;
     for (std::size_t i = 0; rule && i < messages.size(); ++i)
-        TRY(check_signature(*rule, messages[i], request.asked(), answer, answer.signatures[i], road));
+        TRY(check_signature(*rule, messages[i], request.asked(), answer, answer.signatures[i], arrival));
     return {};
 }
 
-Result<Answer> check(const Request& request, UrMessage response, Road road)
+Result<Answer> check(const Request& request, UrMessage response, Arrival arrival)
 {
     auto answer = TRY(match_response(request, std::move(response)));
     const auto& asked = request.asked();
     if (!asked.refusal.empty())
         return refuse(asked.refusal);
     if (asked.check_document)
-        TRY(asked.check_document(answer.content, road));
+        TRY(asked.check_document(answer.content, arrival));
     else
-        TRY(check_signatures(request, std::get<Signatures>(answer.content), road));
+        TRY(check_signatures(request, std::get<Signatures>(answer.content), arrival));
     return answer;
 }
 
@@ -172,7 +172,7 @@ Result<Answer> match_response(const Request& request, UrMessage response)
 
 Result<Answer> check_response(const Request& request, UrMessage response)
 {
-    return check(request, std::move(response), Road::Session);
+    return check(request, std::move(response), Arrival::Session);
 }
 
 Result<void> check_qr_request(const Request& request)
@@ -194,7 +194,7 @@ Result<Answer> check_qr_response(const Request& request, UrMessage response)
     TRY(check_qr_request(request));
     if (response.type == UrType::KeldoPqSignature && request.type().post_quantum)
         return refuse("unexpected QR response type");
-    return check(request, std::move(response), Road::Codes);
+    return check(request, std::move(response), Arrival::Codes);
 }
 
 Result<Answer> parse_response(UrMessage response)

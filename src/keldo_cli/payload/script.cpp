@@ -6,7 +6,6 @@
 
 namespace keldo_cli::payload::script
 {
-
 namespace
 {
 

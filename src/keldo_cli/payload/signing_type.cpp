@@ -33,9 +33,9 @@ Asked compared(std::expected<CheckDocument, Text>&& sent)
 {
     if (!sent)
         return {.refusal = std::string(sent.error())};
-    auto check = [check = *std::move(sent)](Response& answer, Road road) -> Result<void> {
+    auto check = [check = *std::move(sent)](Response& answer, Arrival arrival) -> Result<void> {
         auto& document = std::get<Answered>(answer);
-        const auto checked = check(document.bytes, road);
+        const auto checked = check(document.bytes, arrival);
         if (!checked)
             return std::unexpected(error::Protocol{checked.error()});
         document.is_verified = *checked;
@@ -58,7 +58,7 @@ keldo_wire::Result<Asked> read_pczt(ByteView body)
 keldo_wire::Result<Asked> read_hypercore(ByteView body)
 {
     auto request = TRY(keldo_wire::hypercore::request_from_cbor(body));
-    auto check = [request = std::move(request)](const Response& answer, Road) -> Result<void> {
+    auto check = [request = std::move(request)](const Response& answer, Arrival) -> Result<void> {
         if (const auto verified = request.verify_response(std::get<HyperCore>(answer)); !verified)
             return std::unexpected(error::Protocol{verified.error().message()});
         return {};

@@ -80,47 +80,47 @@ bool may_become(std::uint8_t asked, std::uint8_t returned)
     return ((asked | returned) & ~(open | has_single)) == 0 && (cleared & ~open) == 0 && (set & ~has_single) == 0;
 }
 
+// Wallets leave out fields that signers can work out themselves, and signers leave out fields that they no longer need.
+// So before the documents are compared, each takes from the other what it lacks.
 template<class T>
-void share(std::optional<T>& one, std::optional<T>& other)
+void fill_gaps(std::optional<T>& one, std::optional<T>& other)
 {
     one = one ? one : other;
     other = other ? other : one;
 }
 
-void share(Leavable<Hash>& one, Leavable<Hash>& other)
+void fill_gaps(Leavable<Hash>& one, Leavable<Hash>& other)
 {
-    share(one.value, other.value);
+    fill_gaps(one.value, other.value);
 }
 
-void share(Ciphertext& one, Ciphertext& other)
+void fill_gaps(Ciphertext& one, Ciphertext& other)
 {
     if (one.is_memo != other.is_memo)
         (one.is_memo ? one : other) = one.is_memo ? other : one;
 }
 
-void share(Orchard& one, Orchard& other)
+void fill_gaps(Orchard& one, Orchard& other)
 {
-    share(one.anchor, other.anchor);
+    fill_gaps(one.anchor, other.anchor);
     for (std::size_t i = 0; i < std::min(one.actions.size(), other.actions.size()); ++i) {
         auto &some = one.actions[i], &others = other.actions[i];
-        share(some.cv_net, others.cv_net);
-        share(some.spend.nullifier, others.spend.nullifier);
-        share(some.spend.rk, others.spend.rk);
-        share(some.output.cmx, others.output.cmx);
-        share(some.output.enc_ciphertext, others.output.enc_ciphertext);
+        fill_gaps(some.cv_net, others.cv_net);
+        fill_gaps(some.spend.nullifier, others.spend.nullifier);
+        fill_gaps(some.spend.rk, others.spend.rk);
+        fill_gaps(some.output.cmx, others.output.cmx);
+        fill_gaps(some.output.enc_ciphertext, others.output.enc_ciphertext);
     }
 }
 
-// Wallets leave out fields that signers can work out themselves, and signers leave out fields that they no longer need.
-// So before the documents are compared, each takes from the other what it lacks.
-void share(Document& one, Document& other)
+void fill_gaps(Document& one, Document& other)
 {
     auto &some = one.transparent.inputs, &others = other.transparent.inputs;
     for (std::size_t i = 0; i < std::min(some.size(), others.size()); ++i)
-        share(some[i].redeem_script, others[i].redeem_script);
-    share(one.sapling.anchor, other.sapling.anchor);
-    share(one.orchard, other.orchard);
-    share(one.ironwood, other.ironwood);
+        fill_gaps(some[i].redeem_script, others[i].redeem_script);
+    fill_gaps(one.sapling.anchor, other.sapling.anchor);
+    fill_gaps(one.orchard, other.orchard);
+    fill_gaps(one.ironwood, other.ironwood);
 }
 
 // Compares what the digests leave open. They don't show where one ciphertext ends and the next begins. And if the hash
@@ -180,7 +180,7 @@ std::expected<bool, std::string> check_answer(const Sent& sent, ByteView answer)
     const auto& old = sent.signatures;
     auto asked = sent.document, returned = TRY(read(answer));
     const auto now = take_signatures(returned);
-    share(asked, returned);
+    fill_gaps(asked, returned);
     const Digests digests(asked), returned_digests(returned);
     if (!digests.has_header_of(returned_digests))
         return std::unexpected("PCZT global transaction changed");
@@ -211,7 +211,7 @@ std::expected<CheckDocument, std::string> read_request(ByteView request)
 {
     const auto sent = std::make_shared<Sent>(TRY(read(request)));
     sent->signatures = take_signatures(sent->document);
-    return [sent](ByteView answer, Road) { return check_answer(*sent, answer); };
+    return [sent](ByteView answer, Arrival) { return check_answer(*sent, answer); };
 }
 
 } // namespace keldo_cli::payload::pczt

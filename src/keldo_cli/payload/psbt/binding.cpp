@@ -123,14 +123,15 @@ bool same_description(const Document& asked, const Document& returned)
 }
 
 // Whether the new signatures could be verified.
-Checked<bool> check_answer(const Document& asked, ByteView answer, Road road)
+Checked<bool> check_answer(const Document& asked, ByteView answer, Arrival arrival)
 {
     const auto returned = TRY(Document::read(answer));
     if (asked.inputs.size() != returned.inputs.size())
         return refuse("PSBT input count changed");
     for (std::size_t i = 0; i < asked.inputs.size(); ++i)
         TRY(check_kept(asked.inputs[i], returned.inputs[i]));
-    if (!same(asked.transaction, returned.transaction) || (road == Road::Codes && !same_description(asked, returned)))
+    if (!same(asked.transaction, returned.transaction) ||
+        (arrival == Arrival::Codes && !same_description(asked, returned)))
         return refuse(changed);
 
     std::size_t added = 0;
@@ -163,8 +164,8 @@ Checked<CheckDocument> read_request(base::Bytes request)
 {
     const auto sent = std::make_shared<Sent>(std::move(request));
     sent->document = TRY(Document::read(sent->bytes));
-    return [sent](ByteView answer, Road road) -> std::expected<bool, std::string> {
-        const auto checked = check_answer(sent->document, answer, road);
+    return [sent](ByteView answer, Arrival arrival) -> std::expected<bool, std::string> {
+        const auto checked = check_answer(sent->document, answer, arrival);
         return checked ? std::expected<bool, std::string>(*checked) : std::unexpected(std::string(checked.error()));
     };
 }
